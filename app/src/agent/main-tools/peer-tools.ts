@@ -16,6 +16,7 @@ const SEND_FAILURES = new Map([
   ['PEER_NOT_IN_ROOM', '这个对端不在该房间的成员里（先在 Bot 面板把它拉进来，或去掉 roomId 单独发）'],
   ['ROOM_NOT_FOUND', '没有这个房间（房间清单在 Bot 面板，id 以 r- 开头）'],
   ['NOT_TRUSTED', '对方还没确认这台机器（它那边会弹一次「允许 / 拒绝」，通过后会补投这条消息）'],
+  ['PEER_REFUSED', '对方不接收这台机器的消息，这条没有留下，之后也不会补投'],
 ])
 const ROOM_FAILURES = new Map([
   ['ROOM_CLOSED', '这个房间已经结束了，不能再往里发'],

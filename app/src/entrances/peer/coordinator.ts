@@ -149,7 +149,6 @@ export function createPeerCoordinator(deps: PeerCoordinatorDeps) {
     replies.stop()
     server.stop()
     turns.forgetTurns()
-    trust.clearPending()
     emit({ kind: 'stopped' })
   }
 
@@ -166,6 +165,7 @@ export function createPeerCoordinator(deps: PeerCoordinatorDeps) {
   async function setEnabled(enabled: boolean) {
     const settings = store.setSettings({ enabled })
     await (enabled ? start() : stop())
+    if (!enabled) trust.clearPending()
     return settings
   }
 

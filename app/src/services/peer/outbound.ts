@@ -44,18 +44,21 @@ const NOBODY_THERE: readonly unknown[] = ['PEER_NOT_FOUND', 'BAD_TARGET']
 /** A peer that gave no receipt was reached, and may have the text: sending it again would be wrong. */
 const isUnreached = (error = '') => error !== 'ACK_TIMEOUT' && UNREACHABLE.test(error)
 
+/** A peer that has not decided yet holds the text until it does; one that has refused this machine has dropped it. */
+const isDropped = ({ error, data }: Delivery) => error === 'NOT_TRUSTED' && data?.pending === false
+
 function normalizeSendResult(delivery: Delivery, address: string): PeerSendResult {
   const { error: detail } = delivery
   if (!detail) return delivery
   const retryable = isUnreached(detail)
-  const code = retryable ? 'PEER_UNREACHABLE' : detail
+  const code = retryable ? 'PEER_UNREACHABLE' : isDropped(delivery) ? 'PEER_REFUSED' : detail
   return { ...delivery, error: code, errorCode: code, detail, address, retryable }
 }
 
-/** Of a peer that this machine has not let in, neither leases nor words may reach a model: only the code of its refusal. */
-function withoutWords({ ok, error, envId, peer }: Delivery): Delivery {
+/** Of a peer that this machine has not let in, neither leases nor words may reach a model: only how it refused. */
+function withoutWords({ ok, error, envId, peer, data }: Delivery): Delivery {
   const code = error && (/^[A-Z_]{1,40}\b/.exec(error)?.[0] ?? 'PEER_REJECTED')
-  return { ok, error: code, envId, peer: peer && { ...peer, claims: [] } }
+  return { ok, error: code, envId, peer: peer && { ...peer, claims: [] }, data: { pending: data?.pending !== false } }
 }
 
 export function createPeerOutbound(

@@ -4,12 +4,14 @@ import { randomBytes } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { atomicWriteFileSync } from '../../foundation/base/atomic-file.ts'
+import { DAY_MS } from '../../foundation/base/durations.ts'
 import { tryFileLock } from '../../foundation/base/file-lock.ts'
 import { fieldsOf, isGiven, listOf, messageOf, oneLine, trimmed } from '../../foundation/base/unknown-value.ts'
 import { readOwnRecord } from '../../foundation/home/damaged-file.ts'
 import { PEER_DIR } from '../../foundation/home/user-data-dir.ts'
 import { fileState } from '../files/file-replace.ts'
-import { MAX_NAME_LEN, MAX_ROLE_LEN, type PeerIdentityFrame, portOf } from './wire.ts'
+import type { InboundPeer } from './server.ts'
+import { MAX_NAME_LEN, MAX_ROLE_LEN, type PeerEnvelope, type PeerIdentityFrame, portOf } from './wire.ts'
 
 const FILE_NAMES = {
   identity: 'identity.json',
@@ -20,7 +22,10 @@ const FILE_NAMES = {
   settings: 'settings.json',
   rooms: 'rooms.json',
   replies: 'owed-replies.json',
+  held: 'held-letters.json',
 }
+/** A stranger about whom the user has not decided by then makes room for others. */
+const HELD_FOR_MS = 7 * DAY_MS
 const UNTITLED_ROOM = '未命名任务'
 
 export interface OwedReply {
@@ -37,6 +42,13 @@ export interface OwedReply {
   since: number
   /** It could not be delivered yet, and the user has been told. */
   failed?: boolean
+}
+
+/** What a peer has sent about which the user has not decided yet. */
+export interface HeldLetter {
+  peer: InboundPeer
+  env: PeerEnvelope
+  at: number
 }
 
 export interface PeerIdentity extends PeerIdentityFrame {
@@ -120,6 +132,12 @@ function roomFrom(value: unknown): PeerRoom[] {
   return [{ roomId, title, projectKey, members: idsOf(room.members), status, createdAt, closedAt }]
 }
 
+function heldFrom(stored: Record<string, unknown>) {
+  const isDue = ({ peer, env, at }: HeldLetter) => peer && env && Date.now() - at < HELD_FOR_MS
+  const letters = (listOf(stored.letters) as HeldLetter[]).filter(isDue)
+  return Map.groupBy(letters, ({ peer }) => peer.peerId)
+}
+
 function staticPeersFrom(list: unknown): StaticPeer[] {
   return listOf(list)
     .map(fieldsOf)
@@ -169,6 +187,7 @@ export function createPeerStore(userDataPath: string, log: (line: string) => voi
   const trust = shared('trust', trustFrom)
   const links = shared('links', linksFrom)
   const chats = shared('chats', ({ sessions }) => new Set(idsOf(sessions)))
+  const held = shared('held', heldFrom)
   const rooms = shared('rooms', (stored) =>
     listOf(stored.rooms)
       .flatMap(roomFrom)
@@ -275,6 +294,15 @@ export function createPeerStore(userDataPath: string, log: (line: string) => voi
     roomById,
     createRoom,
     closeRoom,
+    /** By peer, each one's in the order of their arrival. */
+    heldLetters: (): ReadonlyMap<string, readonly HeldLetter[]> => held.get(),
+    /** None: they are decided about. */
+    holdLetters(peerId: string, letters: HeldLetter[]) {
+      const all = held.get()
+      if (letters.length) all.set(peerId, letters)
+      else if (!all.delete(peerId)) return
+      held.set(all, { letters: [...all.values()].flat() })
+    },
     /** The sole right to keep the owed replies, until it is released or this process ends. Null while another has it. */
     holdOwedReplies: () => tryFileLock(`${fileOf('replies')}.lock`),
     owedReplies: () => listOf(read('replies').replies) as OwedReply[],

@@ -1,8 +1,9 @@
-// Who may deliver anything to this machine. What an undecided peer sends is held in memory until the user has decided.
+// Who may deliver anything to this machine. What an undecided peer sends is held until the user has decided,
+// also across a restart: its sender was told that it will be delivered.
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import type { PeerHost, PendingTrustItem } from './events.ts'
 import type { InboundPeer } from './server.ts'
-import type { PeerStore, TrustStatus } from './store.ts'
+import type { HeldLetter, PeerStore, TrustStatus } from './store.ts'
 import type { PeerEnvelope } from './wire.ts'
 
 /** Envelopes of one peer; the oldest give way. */
@@ -12,17 +13,11 @@ const PENDING_PEERS_MAX = 32
 const PENDING_PEERS_OF_HOST_MAX = 8
 const PREVIEW_CHARS = 200
 
-interface Held {
-  peer: InboundPeer
-  env: PeerEnvelope
-  at: number
-}
-
 export function decisionAbout(store: PeerStore, peerId: string): TrustStatus | 'ask' {
   return store.trustStatus(peerId) || (store.settings().autoTrust ? 'allow' : 'ask')
 }
 
-function summaryOf(held: Held[]): PendingTrustItem {
+function summaryOf(held: readonly HeldLetter[]): PendingTrustItem {
   const { peer, env, at } = held.at(-1)!
   const { peerId, name, host, workspace } = peer
   const preview = env.text.slice(0, PREVIEW_CHARS)
@@ -33,7 +28,6 @@ export function createPeerTrust(
   { store, emit, log, peers }: PeerHost,
   deliver: (peer: InboundPeer, env: PeerEnvelope) => Promise<unknown>,
 ) {
-  const pendingInbound = new Map<string, Held[]>()
   const autoAllowed = new Set<string>()
 
   function trustDecision({ peerId, name }: InboundPeer) {
@@ -47,18 +41,18 @@ export function createPeerTrust(
   }
 
   function hasRoomFor({ host }: InboundPeer) {
-    const waiting = [...pendingInbound.values()]
+    const waiting = [...store.heldLetters().values()]
     const ofHost = waiting.filter(([first]) => first?.peer.host === host)
     return waiting.length < PENDING_PEERS_MAX && ofHost.length < PENDING_PEERS_OF_HOST_MAX
   }
 
   /** Whether the envelope is held now. */
   function bufferUntrusted(peer: InboundPeer, env: PeerEnvelope) {
-    const earlier = pendingInbound.get(peer.peerId)
+    const earlier = store.heldLetters().get(peer.peerId)
     if (!earlier && !hasRoomFor(peer)) return false
     if (earlier?.some((held) => held.env.id === env.id)) return true
     const held = [...(earlier ?? []), { peer, env, at: Date.now() }].slice(-PENDING_MAX)
-    pendingInbound.set(peer.peerId, held)
+    store.holdLetters(peer.peerId, held)
     const { peerId, name, host, preview, count } = summaryOf(held)
     // From then on nothing is new to the user: a stranger that never stops is asked about once.
     if (earlier?.length !== PENDING_MAX) emit({ kind: 'trust-request', peerId, peerName: name, host, preview, count })
@@ -72,8 +66,8 @@ export function createPeerTrust(
 
   /** Answers how many held envelopes were delivered. */
   async function trustPeer(peerId: string, decision: TrustStatus) {
-    const held = pendingInbound.get(peerId) ?? []
-    pendingInbound.delete(peerId)
+    const held = store.heldLetters().get(peerId) ?? []
+    store.holdLetters(peerId, [])
     record(peerId, decision, held[0]?.peer.name ?? peers().find((peer) => peer.peerId === peerId)?.name)
     let flushed = 0
     for (const { peer, env } of decision === 'allow' ? held : []) {
@@ -92,8 +86,10 @@ export function createPeerTrust(
     bufferUntrusted,
     trustPeer,
     untrustPeer: (peerId: string) => record(peerId, 'clear'),
-    pendingTrustList: () => [...pendingInbound.values()].map(summaryOf).sort((a, b) => b.at - a.at),
-    clearPending: () => pendingInbound.clear(),
+    pendingTrustList: () => [...store.heldLetters().values()].map(summaryOf).sort((a, b) => b.at - a.at),
+    clearPending() {
+      for (const peerId of [...store.heldLetters().keys()]) store.holdLetters(peerId, [])
+    },
     resetAutoAllowed: () => autoAllowed.clear(),
   }
 }

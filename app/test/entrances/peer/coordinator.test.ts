@@ -19,7 +19,8 @@ function clientOf(peerId: string) {
 const wordsOf = (letter: string) => letter.split('\n')[3]
 
 test('what a stranger sends is held until the user decides, and only so much of it', async () => {
-  const bob = await (await startNetwork())('bob')
+  const startAgent = await startNetwork()
+  let bob = await startAgent('bob')
   bob.setAutoTurn(false)
   const say = (peerId: string, text: string) => clientOf(peerId).send(bob.address, { type: 'message', id: text, text })
 
@@ -32,6 +33,8 @@ test('what a stranger sends is held until the user decides, and only so much of 
   expect((await say('late', 'hi')).data, 'of one address').toEqual({ decision: 'ask', pending: false })
   expect(bob.status().pendingTrust).toHaveLength(8)
 
+  await bob.stop()
+  bob = await startAgent('bob', {}, bob.userDataPath)
   expect(await bob.trustPeer('eve', 'allow')).toBe(5)
   expect((await say('eve', '6')).data).toEqual({ duplicate: true })
   expect((await say('eve', '1')).data).toMatchObject({ delivered: true, autoTurn: false })
@@ -141,7 +144,7 @@ test('an answer waits for who asked, and a turn that the end of its program cut 
   expect(brief.tasks).toEqual([])
 
   await second.trustPeer(ann.peerId, 'deny')
-  expect((await ann.sendToPeer({ peer: 'bob', text: 'hello?' })).error).toBe('NOT_TRUSTED')
+  expect((await ann.sendToPeer({ peer: 'bob', text: 'hello?' })).error).toBe('PEER_REFUSED')
 })
 
 test.for([

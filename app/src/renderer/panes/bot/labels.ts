@@ -152,6 +152,10 @@ export const PEER_LABELS = {
     '对方还没确认这台机器；它点一次「允许」后，这条会补投过去',
     'That machine has not trusted this one yet; once it clicks “Allow”, this message will be delivered',
   ],
+  peer_why_refused: [
+    '对方不接收这台机器的消息，这条没有留下，之后也不会补投',
+    'That machine takes no messages from this one: this message was not kept there and will not be delivered later',
+  ],
   peer_why_unreachable: [
     '连不上对方（不在线，或防火墙挡住了 peer 端口）',
     'Cannot reach the peer (offline, or the peer port is blocked by a firewall)',

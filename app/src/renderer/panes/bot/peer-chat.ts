@@ -19,6 +19,7 @@ import { peerLinkForSession, peerNameForId } from './peer-state.ts'
 const WHY_UNDELIVERED = {
   PEER_NOT_LINKED: 'peer_why_not_linked',
   NOT_TRUSTED: 'peer_why_not_trusted',
+  PEER_REFUSED: 'peer_why_refused',
   PEER_UNREACHABLE: 'peer_why_unreachable',
 } as const
 
