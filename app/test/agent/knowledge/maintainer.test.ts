@@ -203,3 +203,32 @@ test('a periodic run waits for an idle agent, sees no secret, archives only what
   await runAfter(6 * 3_600_000 - 300_000)
   expect(maintainer.getSettings()).toMatchObject({ lastRunOk: false, lastRunSummary: '模型调用失败' })
 })
+
+test('a periodic run archives no memory whose text would be lost with it', async () => {
+  const texts = [
+    'we use pnpm',
+    'pnpm is used here',
+    'the port is 3000',
+    `the hosts are ${'a.lan, '.repeat(40)} and b.lan`,
+  ]
+  const merging = (contents: string[]) =>
+    json({ memories: contents.map((content) => ({ content })), archive_memory_ids: [1, 2, 3, 4] })
+  const { gateway, maintainer, agent, runAfter } = await startUpkeep([
+    merging(Array.from({ length: 9 }, (_, at) => `merged text ${at}`)),
+    merging(['we use pnpm']),
+  ])
+  for (const content of texts) await gateway.invokeRpc('memory.long_add', { content })
+  agent.isBusy = false
+  const left = async () => {
+    const rows = await gateway.invokeRpc('memory.long_recent', { limit: 50 })
+    return rows
+      .map(({ content }) => content)
+      .filter((content) => texts.includes(content))
+      .reverse()
+  }
+  maintainer.startSchedule()
+  await runAfter(90_000)
+  expect(await left(), 'the ninth text was cut off').toEqual(texts)
+  expect(await runAfter(6 * 3_600_000)).toMatchObject({ ok: true, archived: 2 })
+  expect(await left()).toEqual(['we use pnpm', texts[3]])
+})

@@ -129,7 +129,9 @@ describe.skipIf(!postgresAvailable)('with a server', () => {
     const { login, sql } = await newDatabase()
     const [ann, bob] = [await machineOn(login, 'ann'), await machineOn(login, 'bob')]
     await ann.sharedMemory.mirrorItems(
-      ['use pnpm here', 'we use pnpm', 'pnpm is used', 'tabs, not blanks'].map((text) => memory(text)),
+      ['use pnpm here', 'we use pnpm', 'pnpm is used', 'tabs, not blanks', 'the cat is called Tom'].map((text) =>
+        memory(text),
+      ),
       'test',
     )
     const answer = (contents: string[]) =>
@@ -141,6 +143,9 @@ describe.skipIf(!postgresAvailable)('with a server', () => {
       { text: answer(['we use pnpm']), holdStart: hold.promise },
     ])
     setLlmCompleteBridge(session.core.bridge)
+    const { invokeRpc } = session.gateway
+    const { localMemoryId } = await invokeRpc('memory.long_add', { content: 'the cat is called Tom' })
+    await invokeRpc('memory.long_status_set', { memoryId: localMemoryId, status: 'forgotten' })
     const userData = session.core.dataDir
     const consolidate = ({ sharedMemory, log }: typeof ann) =>
       runSharedMemoryConsolidation(
@@ -166,6 +171,7 @@ describe.skipIf(!postgresAvailable)('with a server', () => {
     const running = consolidate(ann)
     await expect.poll(() => session.service.requests.length).toBe(3)
     expect(await consolidate(bob)).toEqual({ ok: false, reason: 'locked_or_cooldown' })
+    expect(JSON.stringify(session.service.requests)).not.toContain('Tom')
     hold.resolve()
     expect(await running).toEqual({ ok: true, scanned: 4, merged: 2, created: 1 })
     expect(await sql(`SELECT content FROM shared_memory WHERE status = 'active' ORDER BY id`)).toEqual([

@@ -1,10 +1,11 @@
 // Where the results of a consolidation go. A part that fails is logged and costs only itself.
 import { fieldsOf, messageOf } from '../../../foundation/base/unknown-value.ts'
+import type { MemoryRow } from '../../../foundation/core-client/core-protocol.ts'
 import { isShareableKind } from '../../../foundation/messages/memory-kind.ts'
 import { projectWorkspacePath } from '../../../foundation/workspace/target.ts'
 import { executeAgentsMdProposeMain } from '../map/propose-tool.ts'
 import { appendProjectMemoryToFile, PROJECT_MEMORY_REL_PATH, parseProjectMemoryEntries } from '../project-memory.ts'
-import type { KnowledgeMemoryItem } from './answer.ts'
+import type { KnowledgeAnswer, KnowledgeMemoryItem } from './answer.ts'
 import type { KnowledgeContext } from './context.ts'
 import { isAgentsMdEnabled, projectFilesOf } from './corpus.ts'
 
@@ -63,10 +64,12 @@ async function writeGlobalMemories(
   return fates
 }
 
-export async function applyArchiveMemoryIds(ctx: KnowledgeContext, ids: string[], knownMemoryIds: number[]) {
-  const archiving = knownMemoryIds
-    .filter((memoryId) => ids.includes(String(memoryId)))
-    .map((memoryId) => ctx.gateway.invokeRpc('memory.long_status_set', { memoryId, status: 'archived' }))
+/** One that the model has written again, word for word, is the one that was to remain. */
+export async function archiveMemories(ctx: KnowledgeContext, answer: KnowledgeAnswer, shown: readonly MemoryRow[]) {
+  const isWrittenAgain = (text: string) => answer.memories.some(({ content }) => content === text)
+  const archiving = shown
+    .filter(({ id, content }) => answer.archive_memory_ids.includes(String(id)) && !isWrittenAgain(content))
+    .map(({ id }) => ctx.gateway.invokeRpc('memory.long_status_set', { memoryId: id, status: 'archived' }))
   return (await Promise.allSettled(archiving)).filter(({ status }) => status === 'fulfilled').length
 }
 

@@ -1,5 +1,6 @@
 // What the knowledge model is shown of what is known already.
 
+import { oneLine } from '../../../foundation/base/unknown-value.ts'
 import { isShareableKind } from '../../../foundation/messages/memory-kind.ts'
 import { unpackMessageMeta } from '../../../foundation/messages/message-meta.ts'
 import { projectKey } from '../../../foundation/workspace/project-key.ts'
@@ -55,8 +56,8 @@ export async function gatherPeriodicCorpus(ctx: KnowledgeContext, { scopes }: Kn
   return {
     userContent: sections.filter(Boolean).join('\n\n'),
     isEmpty: !(chat || rows?.length || project || agents),
-    /** Only what the model was shown may be archived. */
-    knownMemoryIds: memories?.map(({ id }) => id) ?? [],
+    /** Only what the model was shown to its end may be archived. */
+    shownMemories: memories?.filter(({ content }) => oneLine(content).length <= MEMORY_MAX_CHARS) ?? [],
   }
 }
 

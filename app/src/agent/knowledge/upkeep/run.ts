@@ -3,7 +3,7 @@
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { withoutForgotten } from '../forgotten.ts'
 import type { KnowledgeAnswer } from './answer.ts'
-import { applyAgentsUpdates, applyArchiveMemoryIds, applyMemoryItems, materializeProjectMemoryFile } from './apply.ts'
+import { applyAgentsUpdates, applyMemoryItems, archiveMemories, materializeProjectMemoryFile } from './apply.ts'
 import type { KnowledgeContext } from './context.ts'
 import { gatherPeriodicCorpus, isAgentsMdEnabled, readAgentsContext } from './corpus.ts'
 import { callLlm, resolveLlmCall } from './llm.ts'
@@ -106,14 +106,18 @@ export async function runPeriodicMaintenance(
     scope: ctx.workspacePath ? 'workspace' : 'global',
     reason,
     ask: () => callLlm(llm, request),
-    apply: async (answer, consolidationJobId) => ({
-      ...(await applyMemoryItems(ctx, await withoutForgotten(gateway.invokeRpc, answer.memories), {
-        source: 'periodic_consolidation',
-        metadata: { consolidationJobId },
-      })),
-      archived: await applyArchiveMemoryIds(ctx, answer.archive_memory_ids, corpus.knownMemoryIds),
-      agentsApplied: await applyAgentsUpdates(ctx, answer.agents_updates),
-    }),
+    apply: async (answer, consolidationJobId) => {
+      const memories = await withoutForgotten(gateway.invokeRpc, answer.memories)
+      const origin = { source: 'periodic_consolidation', metadata: { consolidationJobId } }
+      const counts = await applyMemoryItems(ctx, memories, origin)
+      // Nobody can tell which memories went into a text that was not stored, so then all stay.
+      const areAllStored = !answer.isCut && counts.memorySaved + counts.memoryMerged === memories.length
+      return {
+        ...counts,
+        archived: areAllStored ? await archiveMemories(ctx, answer, corpus.shownMemories) : 0,
+        agentsApplied: await applyAgentsUpdates(ctx, answer.agents_updates),
+      }
+    },
   })
 }
 

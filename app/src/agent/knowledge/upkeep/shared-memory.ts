@@ -2,11 +2,14 @@
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import type { Candidate } from '../../../services/memory-shared/consolidation.ts'
 import { compactPlainText } from '../../context/recall.ts'
+import { withoutForgotten } from '../forgotten.ts'
 import type { KnowledgeContext } from './context.ts'
 import { callLlm, resolveLlmCall } from './llm.ts'
 import { SHARED_CONSOLIDATE_SYSTEM } from './prompt.ts'
 
 const MIN_CANDIDATES = 3
+/** Of a longer entry the model sees the beginning only, and the rest would be lost with it. */
+const CANDIDATE_MAX_CHARS = 400
 
 export type SharedConsolidationResult =
   | { ok: true; scanned: number; merged: number; created: number }
@@ -24,7 +27,8 @@ export async function runSharedMemoryConsolidation(
 
   const run = { scanned: 0, merged: 0, created: 0, model: '', error: '' }
   try {
-    const candidates = await claim.listConsolidationCandidates()
+    // In other words, what the user has had forgotten would not be recognised any more.
+    const candidates = await withoutForgotten(ctx.gateway.invokeRpc, await claim.listConsolidationCandidates())
     run.scanned = candidates.length
     if (candidates.length >= MIN_CANDIDATES) {
       const llm = resolveLlmCall(ctx)
@@ -38,8 +42,13 @@ export async function runSharedMemoryConsolidation(
         timeoutMs: limits.knowledgeTimeoutMs,
       })
       // Nobody can tell which entries went into a merged text that was cut off, so then all stay.
-      const mergedIds = isCut ? [] : candidates.map(({ id }) => id).filter((id) => archive_memory_ids.includes(`${id}`))
-      run.merged = await claim.applyConsolidation(mergedIds, memories)
+      const merged = candidates.filter(
+        ({ id, content }) => !isCut && content.length <= CANDIDATE_MAX_CHARS && archive_memory_ids.includes(`${id}`),
+      )
+      run.merged = await claim.applyConsolidation(
+        merged.map(({ id }) => id),
+        memories,
+      )
       run.created = memories.length
     }
     return { ok: true, scanned: run.scanned, merged: run.merged, created: run.created }
@@ -55,7 +64,7 @@ export async function runSharedMemoryConsolidation(
 function describeCandidates(candidates: Candidate[]): string {
   const lines = candidates.map(
     ({ id, importance, accessCount, content }) =>
-      `- id=${id} · 重要度${importance.toFixed(2)} · 被召回${accessCount}次 · ${compactPlainText(content, 400)}`,
+      `- id=${id} · 重要度${importance.toFixed(2)} · 被召回${accessCount}次 · ${compactPlainText(content, CANDIDATE_MAX_CHARS)}`,
   )
   return `以下是共享记忆库里的 ${candidates.length} 条条目（来自局域网多台机器）：\n\n${lines.join('\n')}`
 }
