@@ -20,7 +20,7 @@ import { ensureZolvarMdInHome } from '../foundation/home/zolvar-md.ts'
 import { setLlmCompleteBridge } from '../foundation/llm/llm-complete.ts'
 import type { RequestingPage } from '../foundation/llm/llm-ipc.ts'
 import type { Log } from '../foundation/logs/log.ts'
-import { getAgentLimits } from '../foundation/settings/agent-limits.ts'
+import { readLimitsForDeletion } from '../foundation/settings/agent-limits.ts'
 import { setModelSettingsEncryptor } from '../foundation/settings/model-settings.ts'
 import { createLocalGateway, type GatewayOptions } from '../gateway/local-gateway.ts'
 import type { WorkspaceServices } from '../gateway/workspace-watches.ts'
@@ -71,7 +71,14 @@ export function createServices({ userData, log, secretStorage, coreBridge, gatew
   })
   setLlmCompleteBridge(coreBridge)
   setEmbeddingCoreBridge(coreBridge)
-  scheduleDefaultWorkspaceGc({ limits: getAgentLimits(userData), log })
+  scheduleDefaultWorkspaceGc({
+    getLimits: () => readLimitsForDeletion(userData),
+    async getChosenFolders() {
+      const sessions = await gateway.invokeRpc('memory.sessions_with_messages', {})
+      return [gateway.getWorkspace(), ...sessions].flatMap(({ workspacePath }) => workspacePath ?? [])
+    },
+    log,
+  })
 
   const mcp = bootMcp({
     userData,

@@ -1,8 +1,8 @@
 // Reclaims what lies unused in the default workspace of the agent home: the one folder that no session cleans up.
 
 import type { Dirent, Stats } from 'node:fs'
-import { lstat, readdir, rm } from 'node:fs/promises'
-import { join, resolve } from 'node:path'
+import { lstat, readdir, realpath, rm } from 'node:fs/promises'
+import { join, relative, resolve, sep } from 'node:path'
 import { DAY_MS, HOUR_MS } from '../../foundation/base/durations.ts'
 import { messageOf } from '../base/unknown-value.ts'
 import { LONGEST_TIMER_MS } from '../base/with-timeout.ts'
@@ -39,6 +39,8 @@ type GcLog = { info(line: string): void; warn(line: string): void }
 export interface GcPassOptions {
   limits?: LimitsRecord | null
   root?: string
+  /** The folders that the user works in. One that lies here is his project; without an answer nothing is deleted. */
+  getChosenFolders?: () => Promise<string[]>
   log?: GcLog
   dryRun?: boolean
   now?: number
@@ -68,16 +70,25 @@ function resolveGcLimits(limits?: LimitsRecord | null) {
   }
 }
 
+export interface GcSchedule extends Pick<GcPassOptions, 'root' | 'getChosenFolders' | 'log'> {
+  /** Asked before each pass, so that none deletes what the user has meanwhile decided to keep. May throw. */
+  getLimits: () => LimitsRecord
+}
+
 /** One pass now, without waiting for it, then one for each interval. */
-export function scheduleDefaultWorkspaceGc(options: { limits?: LimitsRecord | null; log?: GcLog; root?: string }) {
-  const run = () => {
-    pruneDefaultWorkspace(options).catch((error) => {
+export function scheduleDefaultWorkspaceGc({ getLimits, ...options }: GcSchedule) {
+  let interval = FALLBACK_INTERVAL_MS
+  async function run() {
+    try {
+      const limits = getLimits()
+      interval = retentionLimit(limits, 'defaultWorkspaceGcIntervalMs') || FALLBACK_INTERVAL_MS
+      await pruneDefaultWorkspace({ ...options, limits })
+    } catch (error) {
       options.log?.warn(`[zolvar:agent] 默认工作区回收失败: ${messageOf(error)}`)
-    })
+    }
   }
-  const interval = retentionLimit(options.limits, 'defaultWorkspaceGcIntervalMs') || FALLBACK_INTERVAL_MS
+  void run()
   const timer = setInterval(run, Math.min(interval, LONGEST_TIMER_MS)).unref()
-  run()
   return { stop: () => clearInterval(timer) }
 }
 
@@ -86,7 +97,12 @@ export async function pruneDefaultWorkspace(options: GcPassOptions = {}): Promis
   const root = resolve(options.root || zolvarDefaultWorkspaceDir())
   const cfg = resolveGcLimits(limits)
   const entries = await scanWorkspaceEntries(root, cfg)
-  const plan = planReclaim(entries, cfg, now)
+  let plan = planReclaim(entries, cfg, now)
+  if (plan.reclaim.length && options.getChosenFolders) {
+    const chosen = await entriesWith(await options.getChosenFolders(), root)
+    for (const entry of entries) entry.protectedByName ||= chosen.has(entry.name)
+    plan = planReclaim(entries, cfg, now)
+  }
   const { totalBytes, keptProtected, keptFresh } = plan
   const result = { root, checked: entries.length, deleted: 0, deletedBytes: 0, totalBytes }
   if (dryRun) {
@@ -101,8 +117,10 @@ export async function pruneDefaultWorkspace(options: GcPassOptions = {}): Promis
     }
   }
 
-  for (const { name, full, bytes } of plan.reclaim) {
+  for (const { name, full, bytes, lastActivityMs } of plan.reclaim) {
     try {
+      // A scan of large folders takes long enough for somebody to begin work in one of them.
+      if ((await measure(full)).lastActivityMs > lastActivityMs) continue
       await rm(full, { recursive: true, force: true })
       result.deleted++
       result.deletedBytes += bytes
@@ -156,6 +174,14 @@ export function planReclaim(entries: readonly WorkspaceEntry[], cfg: Omit<GcLimi
     keptFresh,
     overBudget: cfg.maxBytes > 0 && keptBytes > cfg.maxBytes,
   }
+}
+
+/** The top-level names under which these folders lie, whichever way their paths lead here. */
+async function entriesWith(folders: string[], root: string): Promise<Set<string>> {
+  const real = (path: string) => realpath(path).catch(() => resolve(path))
+  const here = await real(root)
+  const paths = await Promise.all(folders.map(real))
+  return new Set(paths.map((path) => relative(here, path).split(sep)[0]!))
 }
 
 export async function scanWorkspaceEntries(

@@ -27,7 +27,7 @@ import type { ModelSettingsInput } from './model-api-config.ts'
 import { getEditingContextTierId } from './model-runtime-by-tier.ts'
 import { type ContextTierId, remapLegacyContextTierId } from './model-runtime-presets.ts'
 import { clampModelRuntimeValue } from './model-runtime-schema.ts'
-import { nodePath, pageWindow, readDataFile, writeDataFile } from './tier-storage.ts'
+import { isDataFileDamaged, nodePath, pageWindow, readDataFile, writeDataFile } from './tier-storage.ts'
 
 export { AGENT_LIMITS_DEFAULTS, AGENT_LIMITS_SCHEMA, type AgentLimits, formatAgentLimitValue, normalizeAgentLimits }
 
@@ -112,6 +112,13 @@ export function loadLimitsByTierFromDisk(userDataPath?: string | null): LimitsBy
   } catch {
     return {} // the old file is still there for the next start
   }
+}
+
+/** For what deletes by them: as stored now, and never the defaults in place of what can't be read. */
+export function readLimitsForDeletion(userDataPath: string): AgentLimits {
+  if (isDataFileDamaged(userDataPath, AGENT_LIMITS_BY_TIER_FILE))
+    throw new Error(`${AGENT_LIMITS_BY_TIER_FILE} 无法解析，保留期限未知`)
+  return completeLimits(loadLimitsByTierFromDisk(userDataPath).default)
 }
 
 function saveLimitsByTierToDisk(userDataPath: string | null | undefined, byTier: unknown): LimitsByTier {

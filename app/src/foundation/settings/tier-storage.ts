@@ -42,6 +42,13 @@ export function readDataFile(userDataPath: string, fileName: string): unknown {
   }
 }
 
+/** Whether there is a file that `readDataFile` can't read. */
+export function isDataFileDamaged(userDataPath: string, fileName: string): boolean {
+  const path = nodePath()?.join(userDataPath, fileName)
+  const isThere = path && nodeModule<typeof import('node:fs')>('node:fs')?.existsSync(path)
+  return !!isThere && readDataFile(userDataPath, fileName) === undefined
+}
+
 /** Replaces the file whole, in one step: another process may read it at any moment. */
 export function writeDataFile(userDataPath: string, fileName: string, data: unknown) {
   const fs = nodeModule<typeof import('node:fs')>('node:fs')

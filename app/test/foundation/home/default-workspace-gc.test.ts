@@ -45,6 +45,24 @@ test('reclaims what lies unused and leaves projects alone', async () => {
   expect(await scanWorkspaceEntries(root, { maxEntries: 2 })).toHaveLength(2)
 })
 
+test('a folder that a conversation works in stays, and one that somebody has begun to work in', async () => {
+  const root = tempDir()
+  const link = join(tempDir(), 'my-site')
+  writeFiles(root, { 'site/public/index.html': 'x', 'plain/a.txt': 'x', 'resumed/a.txt': 'x', 'old/a.txt': 'x' })
+  symlinkSync(join(root, 'site'), link)
+  const later = now + 40 * DAY
+  const getChosenFolders = async () => {
+    utimesSync(join(root, 'resumed/a.txt'), new Date(), new Date(later)) // after the scan
+    return ['ssh://me@host/srv', join(root, 'plain'), join(link, 'public')]
+  }
+  expect(await pruneDefaultWorkspace({ root, now: later, getChosenFolders })).toMatchObject({ deleted: 1 })
+  expect(readdirSync(root).sort()).toEqual(['plain', 'resumed', 'site'])
+
+  const noCore = () => Promise.reject(new Error('no core'))
+  await expect(pruneDefaultWorkspace({ root, now: later + 40 * DAY, getChosenFolders: noCore })).rejects.toThrow()
+  expect(readdirSync(root)).toHaveLength(3)
+})
+
 test('decides by age, then by capacity, oldest first', () => {
   const entry = (name: string, idleDays: number, mb: number, protectedByMarker = false): WorkspaceEntry => ({
     name,
@@ -75,7 +93,7 @@ test('runs at once and then at each interval', async () => {
   const write = (name: string) => writeFileSync(join(root, name), Buffer.alloc(2 * MB))
   write('one.bin')
   const limits = { defaultWorkspaceGcIntervalMs: 20, defaultWorkspaceMaxMb: 1, defaultWorkspaceGraceHours: 0 }
-  const { stop } = scheduleDefaultWorkspaceGc({ root, limits })
+  const { stop } = scheduleDefaultWorkspaceGc({ root, getLimits: () => limits })
   await waitFor(() => expect(readdirSync(root)).toEqual([]))
   write('two.bin')
   await waitFor(() => expect(readdirSync(root)).toEqual([]))

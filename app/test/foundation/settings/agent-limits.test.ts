@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import {
   getAgentLimits,
   loadLimitsByTierFromDisk,
+  readLimitsForDeletion,
   resolveAgentLoopSpec,
   saveAgentLimitsToDisk,
 } from '../../../src/foundation/settings/agent-limits.ts'
@@ -146,4 +147,13 @@ test('the page keeps overrides in its storage, sends them and tells its listener
   hydrateLimitsByTier({ default: { peerMaxHops: 5 } })
   expect(reopened.getAgentLimit('peerMaxHops')).toBe(4)
   expect(sent).toHaveLength(1)
+})
+
+test('what deletes by the limits takes them as they are stored now, and none from a damaged file', () => {
+  const days = () => readLimitsForDeletion(dir).defaultWorkspaceRetentionDays
+  expect(days()).toBe(30)
+  write('agent-limits-by-tier.json', { default: { defaultWorkspaceRetentionDays: 365 } })
+  expect(days()).toBe(365)
+  writeFileSync(join(dir, 'agent-limits-by-tier.json'), '{"default": {"defaultWorkspaceRetentionDays": 365')
+  expect(days).toThrow('agent-limits-by-tier.json')
 })
