@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ChatMessage } from '../../src/foundation/core-client/core-protocol.ts'
+import { estimateMessagesTokens } from '../../src/foundation/llm/token-estimate.ts'
 import { estimateTranscript, foldMessages } from '../../src/zolvar-core/run/fold.ts'
 
 const long = (mark: string) => `${mark} `.repeat(3000)
@@ -77,4 +78,18 @@ test('whether it folds is decided by the count of the service when there is one'
   expect(foldMessages({ ...spec, messages: messages.slice(3), force: true }).messages).toHaveLength(11)
   const nothingOld = foldMessages({ ...spec, messages: transcript(3).slice(3), force: true })
   expect(nothingOld).toMatchObject({ triggered: true, compacted: false, foldSkipped: 'no_foldable' })
+})
+
+test('what the model wrote long ago makes room too, and stays a call with its file', () => {
+  const messages = transcript(6)
+  for (const [i, { tool_calls: calls }] of messages.entries())
+    if (calls)
+      calls[0]!.function.arguments = JSON.stringify({ filePath: `${i}.ts`, edits: [{ newText: long('code') }] })
+  const tokens = estimateMessagesTokens(messages)
+  const fold = { messages, tokenBudget: tokens, triggerRatio: 0.9, observedPromptTokens: tokens }
+  const { messages: folded, tokensAfter } = foldMessages(fold)
+  expect(tokensAfter).toBe(estimateMessagesTokens(folded))
+  const args = folded.flatMap(({ tool_calls: calls = [] }) => calls.map((call) => JSON.parse(call.function.arguments)))
+  expect(args.map(({ filePath }) => filePath)).toEqual(['4.ts', '6.ts', '8.ts', '10.ts', '12.ts', '14.ts'])
+  expect(args.map(({ edits }) => edits[0].newText.length < 2000)).toEqual([true, true, true, false, false, false])
 })

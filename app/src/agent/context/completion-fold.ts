@@ -6,6 +6,7 @@ import type { ChatContentPart, ChatMessage } from '../../foundation/core-client/
 import { isChatImagePart } from '../../foundation/llm/outbound-images.ts'
 import { IMAGE_PART_EQUIV_CHARS } from '../../foundation/llm/token-estimate.ts'
 import { FOLDED_HISTORY_HEADER, isTextPart, messageContentText } from '../../foundation/messages/message-text.ts'
+import { shortenCalls } from '../../foundation/messages/shorten-calls.ts'
 import { AGENT_LIMITS_DEFAULTS, type AgentLimits } from '../../foundation/settings/agent-limits-schema.ts'
 import { findCurrentTaskIndex, joinTurnRide, splitTurnRide } from './system-prompt-pack.ts'
 
@@ -177,6 +178,14 @@ function truncateLastUserKeepingTask(content: unknown, caps: TaskCaps): ChatMess
   return text === parts[at]!.text ? parts : parts.with(at, { ...parts[at]!, text })
 }
 
+const SHORT_ROUND_CHARS = 400
+
+function shortenRound(message: ChatMessage): ChatMessage {
+  const { content, tool_calls: calls } = message
+  const short = { ...message, content: truncateContent(content, SHORT_ROUND_CHARS, true) }
+  return calls ? { ...short, tool_calls: shortenCalls(calls, SHORT_ROUND_CHARS) } : short
+}
+
 // ---- Folding -----------------------------------------------------------------------------------------------------
 
 function clip(text: string, maxChars: number) {
@@ -271,17 +280,26 @@ export function fitMessagesToCharBudget(messages: ChatMessage[], opts: Completio
   const bounded = [...history.reverse(), ...tail]
   const droppedByHistoryBudget = rest.length - bounded.length
 
-  // The hard cap of the whole request: oldest first, never the task, never the last message.
+  // The hard cap of the whole request: oldest first, never the task, never the last message. The rounds of the task go last,
+  // and are cut short before: a model that no longer sees the mail it has sent sends it again.
   const lengths = bounded.map(requestCharLen)
   let total = system.reduce((sum, message) => sum + requestCharLen(message), 0)
   for (const length of lengths) total += length
   const protectedAt = findCurrentTaskIndex(bounded)
   const last = bounded.length - 1
-  const kept = bounded.filter((_message, i) => {
-    if (i === protectedAt || i === last || total <= caps.requestMaxChars) return true
-    total -= lengths[i]!
-    return false
-  })
+  const slots: (ChatMessage | null)[] = [...bounded]
+  function makeRoom(from: number, to: number, shrink: (message: ChatMessage) => ChatMessage | null) {
+    for (let i = from; i < to && total > caps.requestMaxChars; i++) {
+      slots[i] = shrink(slots[i]!)
+      const length = requestCharLen(slots[i]!)
+      total += length - lengths[i]!
+      lengths[i] = length
+    }
+  }
+  makeRoom(0, protectedAt, () => null)
+  makeRoom(protectedAt + 1, last, shortenRound)
+  makeRoom(protectedAt + 1, last, () => null)
+  const kept = slots.filter((message) => message !== null)
   const lastMessage = kept.at(-1)
   if (lastMessage && total > caps.requestMaxChars) {
     const room = Math.max(4000, caps.requestMaxChars - (total - lengths[last]!) - 80)

@@ -7,8 +7,9 @@ import type {
   CompactionFoldResult,
 } from '../../foundation/core-client/core-protocol.ts'
 import { isChatImagePart } from '../../foundation/llm/outbound-images.ts'
-import { estimateMessageTokens } from '../../foundation/llm/token-estimate.ts'
+import { estimateContentTokens, estimateMessageTokens } from '../../foundation/llm/token-estimate.ts'
 import { isSyntheticLoopUserContent } from '../../foundation/messages/message-text.ts'
+import { shortenCalls } from '../../foundation/messages/shorten-calls.ts'
 import { compaction } from '../../foundation/settings/shared-constants.ts'
 
 /** A fold that only just reaches the line would be followed by another one in the next round. */
@@ -20,6 +21,7 @@ const SMALLEST_CUT_CHARS = 60
 
 /** Characters that stay of each kind of old text; absent: it stays whole. */
 interface FoldLevel {
+  /** Also of each text in the arguments of a call: files that the model wrote would fill the window for good. */
   toolResult: number
   assistantText?: number
   userText?: number
@@ -86,6 +88,7 @@ function cutMiddle(text: string, keep: number): string {
 
 function foldAtLevel(messages: ChatMessage[], kept: Set<number>, level: FoldLevel) {
   const counts = { foldedToolResults: 0, foldedTexts: 0, foldedImages: 0 }
+  let callTokens = 0
 
   function foldMessage(message: ChatMessage): ChatMessage {
     const keep = { tool: level.toolResult, assistant: level.assistantText, user: level.userText, system: undefined }[
@@ -112,12 +115,20 @@ function foldAtLevel(messages: ChatMessage[], kept: Set<number>, level: FoldLeve
       const parts = content.map(foldPart)
       if (parts.some((part, i) => part !== message.content?.[i])) content = parts
     }
+    const { tool_calls: calls } = message
+    const shortCalls = calls && shortenCalls(calls, level.toolResult)
+    if (shortCalls !== calls) {
+      textCut = true
+      callTokens += estimateContentTokens(calls) - estimateContentTokens(shortCalls)
+    }
     if (textCut && message.role === 'tool') counts.foldedToolResults++
     else if (textCut) counts.foldedTexts++
-    return content === message.content ? message : { ...message, content }
+    if (content === message.content && shortCalls === calls) return message
+    return { ...message, content, ...(shortCalls && { tool_calls: shortCalls }) }
   }
 
-  return { messages: messages.map((message, i) => (kept.has(i) ? message : foldMessage(message))), counts }
+  const folded = messages.map((message, i) => (kept.has(i) ? message : foldMessage(message)))
+  return { messages: folded, counts, callTokens }
 }
 
 const NOTHING_FOLDED = { foldedToolResults: 0, foldedTexts: 0, foldedImages: 0 }
@@ -153,7 +164,8 @@ export function foldMessages(params: CompactionFoldParams): CompactionFoldResult
     const { foldedToolResults, foldedTexts, foldedImages } = folded.counts
     if (!foldedToolResults && !foldedTexts && !foldedImages) continue
     // What the estimate does not see, such as tool schemas, is still there afterwards.
-    const tokensAfter = Math.max(0, tokensBefore - (estimated - estimateTranscript(folded.messages)))
+    const savedTokens = estimated - estimateTranscript(folded.messages) + (observedPromptTokens ? folded.callTokens : 0)
+    const tokensAfter = Math.max(0, tokensBefore - savedTokens)
     best = {
       ...common,
       ...folded.counts,

@@ -126,6 +126,27 @@ test.each<[string, ChatMessage[], CompletionCapOptions, number[]]>([
   expect(trimMessagesToCharBudget([system, ...messages], caps)).toEqual(kept)
 })
 
+test('over the hard cap the rounds of the task are cut short, so that the model still knows what it has done', () => {
+  const round = (id: string, args: object, result: string): ChatMessage[] => [
+    {
+      role: 'assistant',
+      content: '',
+      tool_calls: [{ id, type: 'function', function: { name: 'f', arguments: JSON.stringify(args) } }],
+    },
+    { role: 'tool', tool_call_id: id, content: result },
+  ]
+  const reads = Array.from({ length: 20 }, (_, i) => round(`c${i}`, { path: `${i}.txt` }, 'x'.repeat(5000))).flat()
+  const rounds = [...round('mail', { to: 'Ann', text: 'y'.repeat(5000) }, 'sent'), ...reads]
+  const kept = trimMessagesToCharBudget([assistant('old'), user('task'), ...rounds], { requestMaxChars: 50_000 })
+  expect(kept).toHaveLength(1 + rounds.length)
+  expect(JSON.parse(kept[1]!.tool_calls![0]!.function.arguments)).toEqual({
+    to: 'Ann',
+    text: expect.stringMatching(/^y{200}\n….*4600.*…\ny{200}$/),
+  })
+  expect(kept[2]!.content).toBe('sent')
+  expect(kept.at(-1)).toEqual(rounds.at(-1))
+})
+
 test('a last message beyond the hard cap is squeezed; what fits leaves no audit', () => {
   const audit: ContextAudit = {}
   trimMessagesToCharBudget([system, user('fits')], { audit })
