@@ -5,6 +5,7 @@ import { bridge } from '../../../core/bridge.ts'
 
 const DATABASE = 'zolvar.editor.v1'
 const STORE = 'drafts'
+const TAB_KEY = 'zolvar.editor.tab'
 /** The first keystroke is stored at once, and those that follow it at this pace. */
 const WRITE_PAUSE_MS = 250
 
@@ -23,8 +24,8 @@ type DraftSource = () => Draft | null
 let database: IDBDatabase | undefined
 const unwritten = new Map<string, DraftSource>()
 let isWriting = false
-/** Where the draft of each file lies that this tab has stored or found. */
-const places = new Map<string, string>()
+/** Two tabs may hold different texts of one file. */
+let tabName = randomSuffix(8)
 
 function resultOf<T>(request: IDBRequest<T>) {
   return new Promise<T>((resolve, reject) => {
@@ -39,23 +40,46 @@ function openDatabase() {
   return resultOf(opening)
 }
 
-/** Two tabs may hold different texts of one file. A tab is still the same after a reload. */
-const ownPlace = (key: string) => `${key}\n${(sessionStorage['zolvar.editor.tab'] ??= randomSuffix(8))}`
+const ownPlace = (key: string) => `${key}\n${tabName}`
+const lockOf = (tab: string) => `${TAB_KEY}.${tab}`
 
-/** Of several drafts of a file, this tab's own comes first. */
+/** A page hands its name to the one that a reload puts in its place, but not to the copy of its tab. */
+function takeTabName() {
+  tabName = sessionStorage.getItem(TAB_KEY) ?? tabName
+  sessionStorage.removeItem(TAB_KEY)
+  addEventListener('pagehide', () => sessionStorage.setItem(TAB_KEY, tabName))
+  // Held until the page has gone. Over plain HTTP there are no locks, and all other tabs seem closed.
+  void navigator.locks?.request(lockOf(tabName), () => new Promise(() => {}))
+}
+
+async function liveTabLocks() {
+  const { held = [], pending = [] } = (await navigator.locks?.query()) ?? {}
+  return new Set([...held, ...pending].map(({ name }) => name))
+}
+
+/** This tab's own drafts, and those of closed tabs, which are its own from now on. */
 export async function readDrafts(): Promise<Draft[]> {
+  takeTabName()
   try {
-    database = await openDatabase()
-    const store = database.transaction(STORE).objectStore(STORE)
-    const [drafts, found] = await Promise.all([resultOf<Draft[]>(store.getAll()), resultOf(store.getAllKeys())])
+    const [liveLocks, opened] = await Promise.all([liveTabLocks(), openDatabase()])
+    database = opened
+    const store = database.transaction(STORE, 'readwrite').objectStore(STORE)
+    const [drafts, places] = await Promise.all([resultOf<Draft[]>(store.getAll()), resultOf(store.getAllKeys())])
     const stored = drafts.map((draft, at) => {
-      const place = String(found[at])
-      const key = place.split('\n', 1)[0]!
-      return { draft, place, key, isOwn: place === ownPlace(key) }
+      const place = String(places[at])
+      const [key = '', tab = ''] = place.split('\n')
+      return { draft, place, key, tab, isOwn: tab === tabName }
     })
     stored.sort((a, b) => Number(b.isOwn) - Number(a.isOwn))
-    for (const { key, place } of stored) if (!places.has(key)) places.set(key, place)
-    return stored.map(({ draft }) => draft)
+    const own = new Map<string, Draft>()
+    for (const { draft, place, key, tab, isOwn } of stored) {
+      if (own.has(key) || (!isOwn && liveLocks.has(lockOf(tab)))) continue
+      own.set(key, draft)
+      if (isOwn) continue
+      store.put(draft, ownPlace(key))
+      store.delete(place)
+    }
+    return [...own.values()]
   } catch (error) {
     console.warn('[editor] 读取未保存的修改失败:', error)
     return []
@@ -73,9 +97,7 @@ export async function writeDrafts() {
     const store = transaction.objectStore(STORE)
     for (const [key, source] of batch) {
       const draft = source()
-      const place = places.get(key) ?? ownPlace(key)
-      draft ? store.put(draft, place) : store.delete(place)
-      draft ? places.set(key, place) : places.delete(key)
+      draft ? store.put(draft, ownPlace(key)) : store.delete(ownPlace(key))
     }
     transaction.commit()
     await new Promise((oncomplete, onabort) => Object.assign(transaction, { oncomplete, onabort }))

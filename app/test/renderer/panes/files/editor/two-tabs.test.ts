@@ -33,4 +33,14 @@ test('a tab keeps its unsaved text over a reload while another one edits and sav
   await until(() => storedDraftTexts(first)).toEqual(['one\nlong work'])
   await first.reload()
   await until(() => editorText(first)).toBe('one\nlong work')
+
+  // A tab that is opened later leaves that text to the first, until that one is closed.
+  const third = await context.newPage()
+  await third.goto(`${server.origin}/app/`)
+  await until(() => editorText(third)).toBe('one\na word')
+  await typeAtEnd(third, '!')
+  await until(async () => (await storedDraftTexts(third)).sort()).toEqual(['one\na word!', 'one\nlong work'])
+  await first.close()
+  await second.reload()
+  await until(() => editorText(second)).toBe('one\nlong work')
 })
