@@ -71,6 +71,7 @@ export function createSharedMemoryStore(userDataPath: string, encryptor: SecretE
 
   function saveSettings({ password, ...server }: SharedMemoryPatch) {
     const stored = normalize(secrets.readJson())
+    if (secrets.getHealth().corrupt) secrets.resetCorruptFile() // it held one record, and the user has just typed it anew
     const passwordEnc = password === undefined ? stored.passwordEnc : secrets.encryptSecret(password)
     secrets.writeJson({ version: 1, ...normalize({ ...stored, ...server, passwordEnc }) })
   }

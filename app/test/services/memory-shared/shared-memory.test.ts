@@ -1,6 +1,6 @@
 // Against a real server.
 
-import { readFileSync } from 'node:fs'
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { join } from 'node:path'
 import { beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest'
@@ -46,7 +46,15 @@ test('settings are cleaned, and the password is neither stored nor shown in plai
     user: 'bob',
     reason: 'unprobed',
   })
-  expect(JSON.stringify(status) + readFileSync(join(userData, 'shared-memory.json'), 'utf8')).not.toContain('hunter2')
+  const stored = readFileSync(join(userData, 'shared-memory.json'), 'utf8')
+  expect(JSON.stringify(status) + stored).not.toContain('hunter2')
+
+  const cutOff = stored.slice(0, -9)
+  writeFileSync(join(userData, 'shared-memory.json'), cutOff)
+  sharedMemory.saveSettings({ host: 'new.lan', password: 'again' })
+  expect(sharedMemory.getStatus()).toMatchObject({ host: 'new.lan', reason: 'unprobed' })
+  const aside = readdirSync(userData).find((name) => name.startsWith('shared-memory.json.corrupt-'))
+  expect(readFileSync(join(userData, aside!), 'utf8')).toBe(cutOff)
 })
 
 test('a failure of TLS that is not the server’s own "no" never leads to plain text', async () => {
