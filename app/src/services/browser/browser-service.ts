@@ -7,7 +7,16 @@ import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import { createPlaywrightRunner } from './automation/playwright-runner.ts'
 import { type CallArgs, joinNotes, scriptTimeoutOf } from './call-args.ts'
 import { mintSnapshotId, normalizeSnapshotId } from './element-refs.ts'
-import type { PageOperationArgs as Args, EngineDeps, ExpectArgs, TypeArgs } from './engine.ts'
+import type {
+  PageOperationArgs as Args,
+  DialogArgs,
+  DownloadsArgs,
+  EngineDeps,
+  EngineResult,
+  ExpectArgs,
+  RouteArgs,
+  TypeArgs,
+} from './engine.ts'
 import { applyTarget, type BrowserTarget, ENGINE_BROWSERVIEW, ENGINE_PLAYWRIGHT } from './engine-target.ts'
 import { normalizeAssertions, shapeExpectResult } from './in-page/assertions.ts'
 import { buildContentSignalsScript } from './in-page/observation.ts'
@@ -18,6 +27,7 @@ import { createJournalQueries } from './service/journal-queries.ts'
 import { createLoginState, type LoginStateConfirmations } from './service/login-state.ts'
 import { runVisualDiff, type VisualDiffArgs } from './service/visual-diff.ts'
 import { createBrowserSessionScope } from './session-scope.ts'
+import { createSessionKit, type SessionKit } from './shared/session-kit.ts'
 import type { ViewEngine } from './view/controller.ts'
 
 export interface BrowserServiceDeps extends LoginStateConfirmations {
@@ -34,9 +44,12 @@ export function createBrowserService({ log, createView, ...confirmations }: Brow
   /** The view has turned to this session, and does not show its page yet. */
   let arriving: { sessionId: string } | null = null
   const fileRules = new Map<string, (fileUrl: string) => boolean>()
+  const kits = new Map<string, SessionKit>()
+  const kitOf = (sessionId: string | null) => kits.getOrInsertComputed(journals.keyOf(sessionId), createSessionKit)
   const engineDeps: EngineDeps = {
     log,
     journals,
+    kitOf,
     mayLoadFile: (sessionId, fileUrl) => fileRules.get(journals.keyOf(sessionId))?.(fileUrl) ?? false,
   }
   const view = createView(engineDeps)
@@ -72,6 +85,20 @@ export function createBrowserService({ log, createView, ...confirmations }: Brow
       return null
     }
   }
+
+  /** Needs no page: what it sets holds for those to come. */
+  async function ofSession(args: CallArgs, operate: (kit: SessionKit) => EngineResult | Promise<EngineResult>) {
+    const target = targetFor(args)
+    return dispatch.finish(await operate(kitOf(target.sessionId)), target)
+  }
+
+  const route = (args: RouteArgs) =>
+    ofSession(args, async ({ routes }) => {
+      const result = routes.operate(args)
+      const { sessionId } = targetFor(args)
+      await Promise.all([view, automation].map((engine) => engine.applyRoutes(sessionId)))
+      return result
+    })
 
   const withinScriptLimit = <T>(work: Promise<T>, args: CallArgs, what: string) =>
     withTimeout(work, scriptTimeoutOf(args), { code: 'EVALUATE_TIMEOUT', message: (ms) => `${what}（${ms}ms）` })
@@ -155,9 +182,6 @@ export function createBrowserService({ log, createView, ...confirmations }: Brow
     const url = swap.swapped && next && sessions.getMeta(next)?.url
     if (url && dispatch.ownerEngine(next) === ENGINE_BROWSERVIEW) sessions.loseWork(next)
     automation.activateSession(next)
-    // Each engine has one viewport and one emulation, which would else pass on to this session's pages.
-    const resets = [view, automation].flatMap((engine) => [engine.resetViewport(), engine.resetEmulation()])
-    void Promise.allSettled(resets)
     if (swap.swapped) arriving = null
     if (url) void showAgain(url, next)
     return swap
@@ -179,6 +203,7 @@ export function createBrowserService({ log, createView, ...confirmations }: Brow
     sessions.forget(sessionId)
     journals.drop(sessionId)
     fileRules.delete(sessionId)
+    kits.delete(sessionId)
   }
 
   return {
@@ -210,9 +235,9 @@ export function createBrowserService({ log, createView, ...confirmations }: Brow
     uploadFile: (args: Args['uploadFile']) => plain('uploadFile', args),
 
     tabs: (args: Args['tabs']) => plain('tabs', args),
-    downloads: (args: Args['downloads']) => plain('downloads', args),
-    dialog: (args: Args['dialog']) => plain('dialog', args),
-    route: (args: Args['route']) => plain('route', args),
+    downloads: (args: DownloadsArgs) => ofSession(args, ({ downloads }) => downloads.operate(args)),
+    dialog: (args: DialogArgs) => ofSession(args, ({ dialogs }) => dialogs.operate(args)),
+    route,
     emulate: (args: Args['emulate']) => plain('emulate', args),
     setViewport,
 

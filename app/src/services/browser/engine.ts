@@ -5,6 +5,7 @@ import type { Engine } from './engine-target.ts'
 import type { Assertion } from './in-page/assertions.ts'
 import type { JournalScope } from './journals/journal-scope.ts'
 import type { RenderHealth } from './render-health.ts'
+import type { SessionKit } from './shared/session-kit.ts'
 
 export const CHROME_USER_AGENT =
   'Mozilla/5.0 (Windows NT 10.0; Win64; x64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/120.0.0.0 Safari/537.36'
@@ -16,6 +17,7 @@ export const REPLACED_NOTE = '此前的页面已无响应或已崩溃，已换�
 export interface EngineDeps {
   log(line: string): void
   journals: JournalScope
+  kitOf(sessionId: string | null): SessionKit
   /** Asked for every `file:` address that a page of the session requests: a frame, a link, a script's own move. */
   mayLoadFile(sessionId: string | null, fileUrl: string): boolean
 }
@@ -91,12 +93,9 @@ export interface PageOperationArgs {
   a11ySnapshot: A11yArgs
   readLocalStorage: CallArgs
   tabs: TabsArgs
-  downloads: DownloadsArgs
-  dialog: DialogArgs
-  route: RouteArgs
   emulate: EmulateArgs
   setViewport: ViewportArgs
-  /** Records a size that was set on the other engine; creates no page. */
+  /** Takes over a size that was set on the other engine; creates no page. */
   stageViewport: ViewportArgs
 }
 export type PageOperation = keyof PageOperationArgs
@@ -107,7 +106,7 @@ export interface BrowserEngine extends PageOperations {
   /** Answers the page's own report; the service shapes it. */
   expect(assertions: Assertion[], args: ExpectArgs): Promise<EngineResult>
   importLocalStorage(entries: Record<string, unknown>, args: CallArgs): Promise<EngineResult>
-  resetViewport(): Promise<unknown>
-  resetEmulation(): unknown
+  /** Afterwards the session's pages hold their requests for its rules exactly when it has any. */
+  applyRoutes(sessionId: string | null): Promise<unknown>
   close(): Promise<unknown>
 }

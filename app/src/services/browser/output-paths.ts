@@ -16,11 +16,11 @@ export function defaultDownloadDir(): string {
 }
 
 /** A page chooses the name, but neither the folder nor to replace a file: a taken name becomes `name (1).ext`. */
-export function freeDownloadPath(fileName: string, reserved: readonly string[]): string {
+export function freeDownloadPath(fileName: string): string {
   const folder = defaultDownloadDir()
   const { name, ext } = parse(basename(fileName.replaceAll('\\', '/')).replace(/^\.+/, '') || 'download')
   for (let copy = 0; ; copy++) {
     const path = join(folder, copy ? `${name} (${copy})${ext}` : name + ext)
-    if (!reserved.includes(path) && !existsSync(path)) return path
+    if (!existsSync(path)) return path
   }
 }

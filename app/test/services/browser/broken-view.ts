@@ -20,8 +20,6 @@ export async function startBesideBrokenView(operations: Partial<ViewEngine> = {}
     activateSession: () => ({ ok: true, swapped: false, partition: '' }),
     cookieStore: () => cookies,
     navigate: () => Promise.reject(new Error('the view is broken')),
-    resetViewport: async () => ({ ok: true, viewport: null, reset: true }),
-    resetEmulation: () => {},
     close: async () => ({ ok: true }),
     ...operations,
   }

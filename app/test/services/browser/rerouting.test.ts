@@ -85,7 +85,7 @@ test('a login made in the automation engine outlasts the copy of older cookies, 
   expect(await browser.snapshot(call)).toMatchObject({ textPreview: 'who=ann' })
 })
 
-test('idle sessions are closed until their next call, but neither the one on screen nor one that waits', async () => {
+test('idle sessions are closed until their next call, but neither the one on screen nor one that waits or loads a file', async () => {
   vi.stubEnv('ZOLVAR_PW_IDLE_MS', '200')
   const { browser, site } = await startBesideBrokenView()
   const open = (sessionId: string) => browser.navigate(site.origin, { sessionId, engine: 'pw' })
@@ -96,10 +96,11 @@ test('idle sessions are closed until their next call, but neither the one on scr
       .sort()
   const waiting = browser.waitFor({ sessionId: 'busy', kind: 'expression', value: 'window.done' })
   await Promise.all([open('shown'), open('idle')])
-  await waitFor(() => expect(sessions()).toEqual(['busy', 'shown']))
+  await browser.navigate(`${site.origin}/half`, { sessionId: 'loads' })
+  await waitFor(() => expect(sessions()).toEqual(['busy', 'loads', 'shown']))
   await browser.evaluate({ sessionId: 'busy', script: 'window.done = true' })
   expect(await waiting).toMatchObject({ ok: true })
-  await waitFor(() => expect(sessions()).toEqual(['shown']))
+  await waitFor(() => expect(sessions()).toEqual(['loads', 'shown']))
   expect(await browser.snapshot({ sessionId: 'idle' })).toMatchObject({ title: 'Home' })
 })
 

@@ -1,4 +1,5 @@
-import { join } from 'node:path'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { expect, test, vi } from 'vitest'
 import { resolveIdleSessionMs } from '../../../src/services/browser/automation/session-table.ts'
@@ -6,14 +7,15 @@ import { checkRefOrigin, refSelector } from '../../../src/services/browser/eleme
 import { resolveTarget } from '../../../src/services/browser/engine-target.ts'
 import { createJournalScope } from '../../../src/services/browser/journals/journal-scope.ts'
 import { summarizeTimeline } from '../../../src/services/browser/journals/timeline.ts'
-import { freeDownloadPath } from '../../../src/services/browser/output-paths.ts'
 import { analyzeImage, classifyRenderHealth } from '../../../src/services/browser/render-health.ts'
 import { resolveBrowserNavigateUrl } from '../../../src/services/browser/service/navigate-url.ts'
 import { defaultBaselineName, diffBitmaps, withEngineTag } from '../../../src/services/browser/service/visual-diff.ts'
+import { createDownloadList } from '../../../src/services/browser/shared/download-list.ts'
 import { matchUrlPattern, parseRemotePreviewTarget } from '../../../src/services/browser/url-policy.ts'
 import { normalizeEmulation, normalizeViewport } from '../../../src/services/browser/viewport.ts'
 import { tempDir, tempHome } from '../../fixtures/files/temp-dir.ts'
 import { writeFiles } from '../../fixtures/files/write-files.ts'
+import { waitFor } from '../../fixtures/waiting.ts'
 
 test.each([
   [' PW ', 'browserview', false, 'playwright', 'explicit_request', false],
@@ -84,11 +86,30 @@ test.each([
   ['http://a/api/v1?x=1*1', false],
 ])('route pattern %s', (pattern, matches) => expect(matchUrlPattern(pattern, 'http://a/api/v1?x=1')).toBe(matches))
 
-test('a page chooses the name of its download, but not the folder', () => {
-  const folder = join(tempHome(), 'Downloads')
+test('a page chooses the name of its download, but neither the folder nor to replace a file', async () => {
+  const home = tempHome()
+  const folder = join(home, 'Downloads')
   vi.stubEnv('XDG_CONFIG_HOME', '')
-  expect(freeDownloadPath('..\\../.bashrc', [])).toBe(join(folder, 'bashrc'))
-  expect(freeDownloadPath('a.csv', [join(folder, 'a.csv')])).toBe(join(folder, 'a (1).csv'))
+  const downloads = createDownloadList()
+  const arrived = Promise.withResolvers<string>()
+  const rows = ['..\\../.bashrc', 'a.csv', 'a.csv'].map((name, at) =>
+    downloads.add(
+      '',
+      name,
+      arrived.promise.then((text) => {
+        const file = join(home, String(at))
+        writeFileSync(file, text)
+        return file
+      }),
+    ),
+  )
+  mkdirSync(folder)
+  writeFileSync(join(folder, 'a.csv'), 'saved by the user meanwhile')
+  expect(downloads.isBusy()).toBe(true)
+  arrived.resolve('new')
+  await waitFor(() => expect(downloads.isBusy()).toBe(false))
+  expect(rows.map(({ path }) => basename(path)).sort()).toEqual(['a (1).csv', 'a (2).csv', 'bashrc'])
+  expect(readFileSync(join(folder, 'a.csv'), 'utf8')).toBe('saved by the user meanwhile')
 })
 
 test('viewport and emulation are corrected or dropped', () => {

@@ -49,6 +49,39 @@ test('sessions never see each other’s cookies, and a page follows its session 
   await until(() => started.filter(({ pid }) => isRunning(pid))).toEqual([])
 })
 
+test('what the agent sets holds for its own session’s pages, on screen or not, and for no other’s', async () => {
+  const { app, shownSession, visitor } = await startBrowserDesk()
+  const [ann, bob] = [visitor({ sessionId: shownSession }), visitor({ sessionId: 'bob' })]
+  await ann.open('/dialogs')
+  await ann.call('route', { action: 'add', urlPattern: '*/inner', body: 'mocked', contentType: 'text/html' })
+  await ann.call('dialog', { action: 'policy', policy: 'dismiss' })
+  await ann.call('viewport', { width: 400, height: 600 })
+
+  async function look({ open, call, text, read, said }: typeof ann) {
+    await open('/dialogs')
+    await call('click', { selector: '#ask' })
+    const answered = await said()
+    await open('/inner')
+    return [answered, await text(), await read('innerWidth === 400')]
+  }
+  for (const viewed of [shownSession, 'bob']) {
+    await app.page.evaluate((sessionId) => zolvia.browserSetActiveSession?.({ sessionId }), viewed)
+    expect(await look(ann)).toEqual(['null;', 'mocked', true])
+    expect(await look(bob)).toEqual(['Ann;', 'Go', false])
+  }
+
+  await ann.call('dialog', { action: 'policy', policy: 'manual' })
+  await ann.open('/dialogs')
+  await ann.call('click', { selector: '#ask' })
+  expect(await bob.attempt('dialog', { action: 'handle' })).toMatchObject({ ok: false })
+  await ann.call('dialog', { action: 'handle', promptText: 'Eve' })
+  expect(await ann.said()).toBe('Eve;')
+  await ann.open('/files')
+  await ann.call('click', { selector: '#get' })
+  await ann.call('downloads', { action: 'wait' })
+  expect(await bob.call('downloads')).toMatchObject({ downloads: [] })
+})
+
 test('nothing is sent from a page that has lost what was filled in, before the agent has seen it', async () => {
   const { app, shownSession, visitor } = await startBrowserDesk()
   const { open, attempt, call, read } = visitor({ sessionId: shownSession })

@@ -2,7 +2,8 @@
 import type { BrowserContext, BrowserContextOptions, Page } from 'playwright-core'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { actionOf } from '../call-args.ts'
-import { CHROME_USER_AGENT, type EmulateArgs, type ViewportArgs } from '../engine.ts'
+import { CHROME_USER_AGENT, type EmulateArgs, type EngineDeps, type ViewportArgs } from '../engine.ts'
+import type { SessionKit } from '../shared/session-kit.ts'
 import {
   type EmulatedPermission,
   noEmulation,
@@ -11,7 +12,7 @@ import {
   VIEWPORT_DEFAULT,
   type Viewport,
 } from '../viewport.ts'
-import type { PageCall } from './session.ts'
+import type { PageCall, Session } from './session.ts'
 
 const DRIVER_NAMES: Partial<Record<EmulatedPermission, string>> = {
   'clipboard-sanitized-write': 'clipboard-write',
@@ -24,50 +25,46 @@ const NEW_CONTEXT_NOTE =
 
 const driverNamesOf = (permissions: EmulatedPermission[]) => permissions.map((name) => DRIVER_NAMES[name] ?? name)
 
-export function createViewportOverride() {
-  let override: Viewport | null = null
-
-  function resize(page: Page) {
-    const { width, height } = override ?? VIEWPORT_DEFAULT
+export function createEmulation(kitOf: EngineDeps['kitOf']) {
+  function resize(page: Page, viewport: Viewport | null) {
+    const { width, height } = viewport ?? VIEWPORT_DEFAULT
     return page.setViewportSize({ width, height })
   }
 
-  async function setViewport({ page }: PageCall, args: ViewportArgs) {
-    override = args.reset ? null : normalizeViewport(args)
-    await resize(page)
-    if (override) return { ok: true, viewport: override, note: SIZE_ONLY_NOTE }
+  async function applyViewportToPage({ journalKey }: Session, page: Page) {
+    const { viewport } = kitOf(journalKey)
+    if (viewport) await resize(page, viewport).catch(() => {}) // it has closed again
+  }
+
+  async function setViewport({ page, session }: PageCall, args: ViewportArgs) {
+    const viewport = args.reset ? null : normalizeViewport(args)
+    kitOf(session.journalKey).viewport = viewport
+    await resize(page, viewport)
+    if (viewport) return { ok: true, viewport, note: SIZE_ONLY_NOTE }
     return { ok: true, viewport: VIEWPORT_DEFAULT, reset: true }
   }
 
-  /** Waits for no page: one of them may hang. */
-  function stageViewport(pages: Page[], args: ViewportArgs) {
-    override = args.reset ? null : normalizeViewport(args)
-    for (const page of pages) resize(page).catch(() => {})
-    return { ok: true, viewport: override, staged: true, ...(!override && { reset: true }) }
+  /** Waits for no page: it may hang. */
+  function stageViewport(page: Page | undefined, args: ViewportArgs) {
+    const viewport = args.reset ? null : normalizeViewport(args)
+    if (page) resize(page, viewport).catch(() => {})
+    return { ok: true, viewport, staged: true, ...(!viewport && { reset: true }) }
   }
 
-  return {
-    current: () => override,
-    applyViewportToPage: async (page: Page) => override && resize(page).catch(() => {}), // it has closed again
-    setViewport,
-    stageViewport,
+  function contextOptions(journalKey: string): BrowserContextOptions {
+    const { locale, timezone, geolocation, permissions } = kitOf(journalKey).emulation
+    return {
+      viewport: VIEWPORT_DEFAULT,
+      userAgent: CHROME_USER_AGENT,
+      acceptDownloads: true,
+      locale: locale || 'zh-CN',
+      timezoneId: timezone || undefined,
+      geolocation: geolocation ?? undefined,
+      permissions: driverNamesOf(permissions),
+    }
   }
-}
 
-export function createEmulation() {
-  let state = noEmulation()
-
-  const contextOptions = (): BrowserContextOptions => ({
-    viewport: VIEWPORT_DEFAULT,
-    userAgent: CHROME_USER_AGENT,
-    acceptDownloads: true,
-    locale: state.locale || 'zh-CN',
-    timezoneId: state.timezone || undefined,
-    geolocation: state.geolocation ?? undefined,
-    permissions: driverNamesOf(state.permissions),
-  })
-
-  async function set(context: BrowserContext, args: EmulateArgs) {
+  async function set(context: BrowserContext, kit: SessionKit, args: EmulateArgs) {
     const { geolocation, timezone, locale, permissions } = normalizeEmulation(args)
     const errors: string[] = []
     async function attempt(name: string, isWanted: unknown, apply: () => unknown): Promise<boolean> {
@@ -91,11 +88,12 @@ export function createEmulation() {
         ? permissions.length
         : 0,
     }
-    state = {
-      geolocation: applied.geolocation ? geolocation : state.geolocation,
-      timezone: applied.timezone ? timezone : state.timezone,
-      locale: applied.locale ? locale : state.locale,
-      permissions: [...new Set([...state.permissions, ...(applied.permissions ? permissions : [])])],
+    const before = kit.emulation
+    kit.emulation = {
+      geolocation: applied.geolocation ? geolocation : before.geolocation,
+      timezone: applied.timezone ? timezone : before.timezone,
+      locale: applied.locale ? locale : before.locale,
+      permissions: [...new Set([...before.permissions, ...(applied.permissions ? permissions : [])])],
     }
     return {
       ok: !errors.length,
@@ -105,19 +103,16 @@ export function createEmulation() {
     }
   }
 
-  function resetEmulation() {
-    state = noEmulation()
-  }
-
-  async function emulate({ session: { context } }: PageCall, args: EmulateArgs) {
+  async function emulate({ session: { context, journalKey } }: PageCall, args: EmulateArgs) {
     const action = actionOf(args, 'set')
+    const kit = kitOf(journalKey)
     if (action === 'reset') {
-      resetEmulation()
+      kit.emulation = noEmulation()
       await Promise.allSettled([context.setGeolocation(null), context.clearPermissions()])
     }
-    const outcome = action === 'reset' || action === 'status' ? { ok: true } : await set(context, args)
-    return { ...outcome, action, ...state }
+    const outcome = action === 'reset' || action === 'status' ? { ok: true } : await set(context, kit, args)
+    return { ...outcome, action, ...kit.emulation }
   }
 
-  return { contextOptions, emulate, resetEmulation }
+  return { applyViewportToPage, setViewport, stageViewport, contextOptions, emulate }
 }

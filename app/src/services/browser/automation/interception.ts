@@ -2,8 +2,8 @@
 // Either makes every request pass through this process, so neither is installed before it is needed.
 import type { BrowserContext, Route } from 'playwright-core'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
-import type { EngineDeps, RouteArgs } from '../engine.ts'
-import { createRouteRules, type RouteRule } from '../shared/route-rules.ts'
+import type { EngineDeps } from '../engine.ts'
+import type { RouteRule } from '../shared/route-rules.ts'
 import type { Session } from './session.ts'
 
 const EVERYTHING = '**/*'
@@ -18,31 +18,25 @@ function answer(route: Route, rule: RouteRule | undefined): Promise<void> {
   return route.fallback({ headers: { ...route.request().headers(), ...Object.fromEntries(changed) } })
 }
 
-export function createInterception({ log, mayLoadFile }: Pick<EngineDeps, 'log' | 'mayLoadFile'>) {
-  const rules = createRouteRules()
-  const carriers = new WeakSet<BrowserContext>()
+export function createInterception({ log, kitOf, mayLoadFile }: Pick<EngineDeps, 'log' | 'kitOf' | 'mayLoadFile'>) {
+  const carriers = new WeakMap<BrowserContext, (route: Route) => Promise<void>>()
   const guarded = new WeakMap<BrowserContext, Promise<unknown>>()
 
-  const intercept = (route: Route) =>
-    answer(route, rules.hit(route.request().url()))
-      .catch(() => route.fallback())
-      .catch(() => {}) // the request is gone
-
-  async function applyRoutesToContext({ context }: Session) {
-    if (!rules.any() || carriers.has(context)) return
-    carriers.add(context)
+  /** Again whenever the session's rules have changed. */
+  async function applyRoutesToContext({ context, journalKey }: Session) {
+    const { routes } = kitOf(journalKey)
+    const carried = carriers.get(context)
+    if (routes.any() === Boolean(carried)) return
+    if (carried) {
+      carriers.delete(context)
+      return context.unroute(EVERYTHING, carried).catch(() => {})
+    }
+    const intercept = (route: Route) =>
+      answer(route, routes.hit(route.request().url()))
+        .catch(() => route.fallback())
+        .catch(() => {}) // the request is gone
+    carriers.set(context, intercept)
     await context.route(EVERYTHING, intercept).catch((error) => log(`browser route: ${messageOf(error)}`))
-  }
-
-  async function removeRoutesFrom({ context }: Session) {
-    if (carriers.delete(context)) await context.unroute(EVERYTHING, intercept).catch(() => {})
-  }
-
-  async function route(args: RouteArgs, sessions: { own(): Promise<Session>; all(): Session[] }) {
-    const result = rules.operate(args)
-    if (result.action === 'add') await applyRoutesToContext(await sessions.own())
-    if (!rules.any()) await Promise.all(sessions.all().map(removeRoutesFrom))
-    return result
   }
 
   /** Before the session loads the address. No page of the web can reach a file, but a local page can reach any. */
@@ -53,5 +47,5 @@ export function createInterception({ log, mayLoadFile }: Pick<EngineDeps, 'log' 
     await guarded.getOrInsertComputed(context, () => context.route(isForbidden, refuse))
   }
 
-  return { applyRoutesToContext, route, guardFiles }
+  return { applyRoutesToContext, guardFiles }
 }

@@ -1,6 +1,6 @@
 // Listens to a session's pages: what they do goes into its journals, their dialogs and downloads are taken care of.
 
-import type { Dialog, Download, Page, Request } from 'playwright-core'
+import type { Dialog, Page, Request } from 'playwright-core'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import type { EngineDeps } from '../engine.ts'
 import { ENGINE_PLAYWRIGHT as engine } from '../engine-target.ts'
@@ -9,19 +9,15 @@ import { classifyConsoleEntry } from '../journals/console-journal.ts'
 import type { JournalScope } from '../journals/journal-scope.ts'
 import { TIMELINE_BINDING } from '../journals/marks.ts'
 import type { NetworkReport } from '../journals/network-journal.ts'
-import type { DownloadList } from '../shared/download-list.ts'
-import type { PageDialogs } from '../shared/page-dialogs.ts'
 import type { PageGuard } from './page-guard.ts'
 import { recordAction, type Session } from './session.ts'
 
 /** The driver blocks no pop-up, and a page may open them without end: beyond this many, each replaces the one before. */
 const MAX_PAGES = 24
 
-export interface PageEventDeps extends Pick<EngineDeps, 'log' | 'journals'> {
-  dialogs: PageDialogs
-  downloads: DownloadList
+export interface PageEventDeps extends Pick<EngineDeps, 'log' | 'journals' | 'kitOf'> {
   guard: PageGuard
-  applyViewportToPage(page: Page): Promise<unknown>
+  applyViewportToPage(session: Session, page: Page): Promise<unknown>
 }
 
 function watchConsole({ context, journalKey }: Session, journals: JournalScope) {
@@ -59,7 +55,8 @@ function watchNetwork({ context, journalKey }: Session, journals: JournalScope) 
   })
 }
 
-function watchDialogs({ context, news }: Session, { dialogs, guard }: PageEventDeps) {
+function watchDialogs({ context, news, journalKey }: Session, { kitOf, guard }: PageEventDeps) {
+  const { dialogs } = kitOf(journalKey)
   const open = new Map<Dialog, () => void>()
 
   function forget(dialog: Dialog) {
@@ -89,26 +86,14 @@ function watchDialogs({ context, news }: Session, { dialogs, guard }: PageEventD
   )
 }
 
-/** The driver's own copy has a random name and goes with its context. */
-async function keepDownload(download: Download, downloads: DownloadList) {
-  const row = downloads.begin(download.url(), download.suggestedFilename())
-  try {
-    await download.saveAs(row.path)
-    downloads.end(row, 'completed')
-  } catch (error) {
-    downloads.end(row, 'failed', messageOf(error))
-  }
-  await download.delete().catch(() => {})
-}
-
 /** Every new page becomes the current one. When it closes, the session goes on with the one that it came from. */
-function watchPages(session: Session, { journals, downloads, guard, applyViewportToPage }: PageEventDeps) {
-  const { context } = session
+function watchPages(session: Session, { journals, kitOf, guard, applyViewportToPage }: PageEventDeps) {
+  const { context, journalKey } = session
   context.on('page', (page) => {
     const previous = session.page
     session.page = page
     if (context.pages().length > MAX_PAGES) previous?.close().catch(() => {})
-    void applyViewportToPage(page)
+    void applyViewportToPage(session, page)
     page.on('close', () => {
       if (session.page === page) session.page = previous?.isClosed() === false ? previous : (context.pages()[0] ?? null)
     })
@@ -116,7 +101,9 @@ function watchPages(session: Session, { journals, downloads, guard, applyViewpor
       if (frame === page.mainFrame()) recordAction(journals, session, 'navigate', { url: frame.url(), reason: 'page' })
     })
     page.on('crash', guard.suspect)
-    page.on('download', (download) => keepDownload(download, downloads))
+    page.on('download', (download) =>
+      kitOf(journalKey).downloads.add(download.url(), download.suggestedFilename(), download.path()),
+    )
   })
 }
 

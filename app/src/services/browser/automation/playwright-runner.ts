@@ -11,12 +11,11 @@ import { ENGINE_PLAYWRIGHT } from '../engine-target.ts'
 import { buildEvaluateScript } from '../in-page/evaluation.ts'
 import type { AgentAction } from '../journals/timeline.ts'
 import { removeCookiesFromView } from '../partition-cookies.ts'
-import { createDownloadList } from '../shared/download-list.ts'
-import { createPageDialogs, DIALOG_NOTE, DIALOG_PENDING } from '../shared/page-dialogs.ts'
+import { DIALOG_NOTE, DIALOG_PENDING } from '../shared/page-dialogs.ts'
 import { assertBrowserLoadUrl } from '../url-policy.ts'
 import { observe, pdf, screenshot } from './capture.ts'
 import { type CookieCopy, type CookieSyncDeps, cookieStoreOf, createCookieSync } from './cookie-sync.ts'
-import { createEmulation, createViewportOverride } from './emulation.ts'
+import { createEmulation } from './emulation.ts'
 import { listFrames } from './frames.ts'
 import { a11ySnapshot, evaluateScript, expect, importLocalStorage, readLocalStorage } from './inspection.ts'
 import { click, drag, hover, pressKey, scroll, selectOption, typeText, uploadFile } from './interactions.ts'
@@ -47,24 +46,21 @@ type Work<Args> = (call: PageCall, args: Args) => Promise<EngineResult>
 export type AutomationEngine = ReturnType<typeof createPlaywrightRunner>
 
 export function createPlaywrightRunner(deps: EngineDeps & CookieSyncDeps) {
-  const { log, journals } = deps
+  const { log, journals, kitOf } = deps
   const guard = createPageGuard()
-  const dialogs = createPageDialogs()
-  const downloads = createDownloadList({ idPrefix: 'pw-dl' })
-  const viewport = createViewportOverride()
-  const emulation = createEmulation()
+  const emulation = createEmulation(kitOf)
   const interception = createInterception(deps)
   const copyCookies = createCookieSync(deps)
-  const table = createSessionTable({ log, journals, contextOptions: emulation.contextOptions, equip })
+  const table = createSessionTable({ log, journals, kitOf, contextOptions: emulation.contextOptions, equip })
 
-  async function openTab({ context }: Session) {
-    const page = await context.newPage()
-    await viewport.applyViewportToPage(page)
+  async function openTab(session: Session) {
+    const page = await session.context.newPage()
+    await emulation.applyViewportToPage(session, page)
     return page
   }
 
   async function equip(session: Session) {
-    await watchSession(session, { log, journals, dialogs, downloads, guard, ...viewport })
+    await watchSession(session, { log, journals, kitOf, guard, ...emulation })
     await interception.applyRoutesToContext(session)
     await Promise.all([openTab(session), copyCookies(session, {})])
   }
@@ -131,9 +127,9 @@ export function createPlaywrightRunner(deps: EngineDeps & CookieSyncDeps) {
     })(args)
   }
 
-  function stageViewport(sessions: Session[], args: ViewportArgs) {
-    const pages = sessions.flatMap(({ page }) => page ?? [])
-    return signed({ ...viewport.stageViewport(pages, args), hasPage: table.find({}) !== null })
+  function stageViewport(args: ViewportArgs) {
+    const page = table.find(args)?.page
+    return signed({ ...emulation.stageViewport(page, args), hasPage: page !== undefined })
   }
 
   const withMode = (result: EngineResult) => ({ ...result, headless: table.isHeadless() })
@@ -185,17 +181,13 @@ export function createPlaywrightRunner(deps: EngineDeps & CookieSyncDeps) {
     drag: acts(drag),
     uploadFile: acts(uploadFile),
 
-    dialog: async (args) => signed(await dialogs.operate(args)),
-    downloads: (args) => table.whileBusy(args, () => downloads.operate(args).then(signed)),
-    async route(args) {
-      const own = async () => (await table.ensurePage(args)).session
-      return signed(await interception.route(args, { own, all: table.all }))
+    async applyRoutes(sessionId) {
+      const session = table.find({ sessionId })?.session
+      if (session) await interception.applyRoutesToContext(session)
     },
     emulate: onPage('leaves', emulation.emulate),
-    resetEmulation: emulation.resetEmulation,
-    setViewport: reads(viewport.setViewport),
-    stageViewport: async (args) => stageViewport(table.all(), args),
-    resetViewport: async () => stageViewport([table.find({})?.session ?? []].flat(), { reset: true }),
+    setViewport: reads(emulation.setViewport),
+    stageViewport: async (args) => stageViewport(args),
     close: table.close,
   }
 
@@ -220,7 +212,7 @@ export function createPlaywrightRunner(deps: EngineDeps & CookieSyncDeps) {
       ok: true,
       engine: ENGINE_PLAYWRIGHT,
       available: isDriverAvailable(),
-      viewport: viewport.current(),
+      viewport: kitOf(null).viewport,
       ...table.status(),
     }),
   }

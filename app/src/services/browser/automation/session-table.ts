@@ -20,8 +20,8 @@ const NOT_OPENED = '浏览器页面未能打开'
 /** The driver would wait for ever on a browser that has started but can't make a page. */
 const inTime = <T>(step: Promise<T>) => withTimeout(step, OPEN_LIMIT_MS, { message: NOT_OPENED })
 
-export interface SessionTableDeps extends Pick<EngineDeps, 'log' | 'journals'> {
-  contextOptions(): BrowserContextOptions
+export interface SessionTableDeps extends Pick<EngineDeps, 'log' | 'journals' | 'kitOf'> {
+  contextOptions(journalKey: string): BrowserContextOptions
   /** Prepares a new context, which has no page yet, and opens the first. */
   equip(session: Session): Promise<unknown>
 }
@@ -32,7 +32,7 @@ export function resolveIdleSessionMs(raw: string | undefined): number {
   return Number.isFinite(ms) && ms >= 0 ? ms : DEFAULT_IDLE_SESSION_MS
 }
 
-export function createSessionTable({ log, journals, contextOptions, equip }: SessionTableDeps) {
+export function createSessionTable({ log, journals, kitOf, contextOptions, equip }: SessionTableDeps) {
   const idleSessionMs = resolveIdleSessionMs(process.env.ZOLVAR_PW_IDLE_MS)
   const sessions = new Map<string, Session>()
   const inFlightOps = new Map<string, number>()
@@ -71,9 +71,9 @@ export function createSessionTable({ log, journals, contextOptions, equip }: Ses
   async function open(key: string) {
     const stale = sessions.get(key)
     await stale?.context.close().catch(() => {}) // it has no page left
-    const context = await inTime((await connectedBrowser()).newContext(contextOptions()))
     const sessionId = key === DEFAULT_SESSION ? null : key
     const journalKey = sessionId ?? VIEW_OWNER_KEY
+    const context = await inTime((await connectedBrowser()).newContext(contextOptions(journalKey)))
     const facts = { sessionId, journalKey, context, news: createPageNews(), lastUsedAt: Date.now() }
     const session: Session = { ...facts, page: null, snapshot: null }
     try {
@@ -122,6 +122,7 @@ export function createSessionTable({ log, journals, contextOptions, equip }: Ses
     const idle = [...sessions]
       .filter(([key]) => key !== activeKey && !inFlightOps.has(key))
       .filter(([, { lastUsedAt }]) => Date.now() - lastUsedAt >= idleSessionMs)
+      .filter(([, { journalKey }]) => !kitOf(journalKey).downloads.isBusy())
       .map(([key]) => key)
     await Promise.all(idle.map(closeSession))
     if (idle.length) log(`browser idle: 已回收 ${idle.length} 个空闲会话（${idleSessionMs}ms）: ${idle.join(', ')}`)
@@ -179,7 +180,6 @@ export function createSessionTable({ log, journals, contextOptions, equip }: Ses
     find,
     hasLost,
     ensurePage,
-    all: () => [...sessions.values()],
     whileBusy,
     activateSession(sessionId: string | null) {
       activeKey = sessionId ?? DEFAULT_SESSION

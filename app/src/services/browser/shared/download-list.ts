@@ -1,4 +1,7 @@
-// The downloads of an engine's pages, and the operation that lists them or waits for one.
+// The downloads of a session's pages, and the operation that lists them or waits for one.
+import { constants, copyFile, mkdir, rm } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import { codeOf, messageOf } from '../../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../../foundation/base/with-timeout.ts'
 import { actionOf, numberWithin } from '../call-args.ts'
 import type { DownloadsArgs } from '../engine.ts'
@@ -8,10 +11,10 @@ const LISTED = 20
 
 export interface DownloadRow {
   id: string
-  status: 'in_progress' | 'completed' | 'interrupted' | 'cancelled' | 'failed'
+  status: 'in_progress' | 'completed' | 'cancelled' | 'failed'
   url: string
   fileName: string
-  /** Where the engine saves it; the folder may have to be made first. */
+  /** '' until the file is there. */
   path: string
   receivedBytes?: number
   totalBytes?: number
@@ -20,28 +23,54 @@ export interface DownloadRow {
   error: string | null
 }
 
+/** Nothing is replaced that has taken the name while the download was under way. */
+async function moveToDownloads(file: string, fileName: string): Promise<string> {
+  for (;;) {
+    const path = freeDownloadPath(fileName)
+    await mkdir(dirname(path), { recursive: true })
+    try {
+      await copyFile(file, path, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
+    } catch (error) {
+      if (codeOf(error) === 'EEXIST') continue
+      throw error
+    }
+    await rm(file, { force: true })
+    return path
+  }
+}
+
 export type DownloadList = ReturnType<typeof createDownloadList>
 
-export function createDownloadList({ idPrefix, maxWaitMs = Infinity }: { idPrefix: string; maxWaitMs?: number }) {
+export function createDownloadList() {
   let rows: DownloadRow[] = []
   let count = 0
+  let underWay = 0
+  let awaiting = 0
   let nextCompleted = Promise.withResolvers<DownloadRow>()
 
-  function begin(url: string, suggestedName: string): DownloadRow {
-    const id = `${idPrefix}-${++count}`
+  /** `finished` answers where the browser has put the file, or null when the download was broken off. */
+  function add(url: string, suggestedName: string, finished: Promise<string | null>): DownloadRow {
+    const id = `dl-${++count}`
     const fileName = suggestedName || `download-${count}`
-    const underWay = rows.filter((row) => row.completedAt === null).map((row) => row.path)
-    const path = freeDownloadPath(fileName, underWay)
     const times = { startedAt: Date.now(), completedAt: null }
-    const row: DownloadRow = { id, status: 'in_progress', url, fileName, path, ...times, error: null }
+    const row: DownloadRow = { id, status: 'in_progress', url, fileName, path: '', ...times, error: null }
     rows.push(row)
+    void keep(row, finished)
     return row
   }
 
-  /** Once the file lies at the row's path, or never will. */
-  function end(row: DownloadRow, status: Exclude<DownloadRow['status'], 'in_progress'>, error: string = status) {
-    Object.assign(row, { status, completedAt: Date.now(), error: status === 'completed' ? null : error })
-    if (status !== 'completed') return
+  async function keep(row: DownloadRow, finished: Promise<string | null>) {
+    underWay++
+    try {
+      const file = await finished
+      if (file) Object.assign(row, { path: await moveToDownloads(file, row.fileName), status: 'completed' })
+      else Object.assign(row, { status: 'cancelled', error: 'cancelled' })
+    } catch (error) {
+      Object.assign(row, { status: 'failed', error: messageOf(error) })
+    }
+    underWay--
+    row.completedAt = Date.now()
+    if (row.status !== 'completed') return
     nextCompleted.resolve(row)
     nextCompleted = Promise.withResolvers()
   }
@@ -56,10 +85,17 @@ export function createDownloadList({ idPrefix, maxWaitMs = Infinity }: { idPrefi
     const action = actionOf(args)
     if (action === 'clear') rows = []
     if (action !== 'wait') return { ok: true, downloads: rows.slice(-LISTED) }
-    const waitMs = numberWithin(args.timeoutMs, 500, maxWaitMs, 30_000)
+    const waitMs = numberWithin(args.timeoutMs, 500, Infinity, 30_000)
+    awaiting++
     const download = await withTimeout(awaited(), waitMs, { mode: 'null' })
+    awaiting--
     return { ...(download ? { ok: true, download } : { ok: false, timeout: true }), downloads: rows.slice(-LISTED) }
   }
 
-  return { begin, end, operate }
+  return {
+    add,
+    operate,
+    /** The pages must stay until then. */
+    isBusy: () => underWay + awaiting > 0,
+  }
 }

@@ -1,7 +1,5 @@
 // Writes what a page logs, requests and sees happen into the journals of its chat session, and saves its downloads.
-import { constants, copyFile, mkdir, rm } from 'node:fs/promises'
-import { dirname } from 'node:path'
-import { messageOf, textOf } from '../../../foundation/base/unknown-value.ts'
+import { textOf } from '../../../foundation/base/unknown-value.ts'
 import type { Session } from '../../shell/browser/link.ts'
 import type { RemoteValue } from '../../shell/browser/view-protocol.ts'
 import type { Download } from '../../shell/views/view-browser.ts'
@@ -93,17 +91,11 @@ export function createCaptures(journals: JournalScope, sessionId: string | null,
 }
 
 export function recordDownload(downloads: DownloadList, download: Download) {
-  const row = Object.assign(downloads.begin(download.url, download.suggestedName), { receivedBytes: 0, totalBytes: 0 })
-  download.on('progress', (bytes) => Object.assign(row, bytes))
-  download.on('ended', async (file) => {
-    if (!file) return downloads.end(row, 'cancelled')
-    try {
-      await mkdir(dirname(row.path), { recursive: true })
-      await copyFile(file, row.path, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE)
-      await rm(file, { force: true })
-      downloads.end(row, 'completed')
-    } catch (error) {
-      downloads.end(row, 'failed', messageOf(error))
-    }
+  const { promise: finished, resolve } = Promise.withResolvers<string | null>()
+  download.on('ended', resolve)
+  const row = Object.assign(downloads.add(download.url, download.suggestedName, finished), {
+    receivedBytes: 0,
+    totalBytes: 0,
   })
+  download.on('progress', (bytes) => Object.assign(row, bytes))
 }

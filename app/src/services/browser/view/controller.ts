@@ -3,19 +3,9 @@
 import { codedError } from '../../../foundation/base/coded-error.ts'
 import { withTimeout } from '../../../foundation/base/with-timeout.ts'
 import type { AppWindow, Rect, Shell } from '../../shell/shell.ts'
-import {
-  type BrowserEngine,
-  CHROME_USER_AGENT,
-  type DialogArgs,
-  type EngineDeps,
-  type RouteArgs,
-  type TabsArgs,
-} from '../engine.ts'
+import { type BrowserEngine, CHROME_USER_AGENT, type EngineDeps, type TabsArgs } from '../engine.ts'
 import { ENGINE_BROWSERVIEW } from '../engine-target.ts'
 import { browserPartitionForSession, type CookieStore } from '../partition-cookies.ts'
-import { createDownloadList } from '../shared/download-list.ts'
-import { createPageDialogs } from '../shared/page-dialogs.ts'
-import { createRouteRules } from '../shared/route-rules.ts'
 import type { Viewport } from '../viewport.ts'
 import { createCaptures, recordDownload } from './captures.ts'
 import { createEmulation } from './emulation.ts'
@@ -47,14 +37,19 @@ export interface ViewStatePush extends PageState {
 
 export type ViewEngine = ReturnType<typeof createBrowserViewController>
 
-export function createBrowserViewController({ shell, getMainWindow, log, journals, mayLoadFile }: ViewEngineDeps) {
+export function createBrowserViewController({
+  shell,
+  getMainWindow,
+  log,
+  journals,
+  kitOf,
+  mayLoadFile,
+}: ViewEngineDeps) {
   let activePartitionSessionId: string | null = null
   let lastPush = ''
-  const dialogs = createPageDialogs()
-  const routes = createRouteRules()
-  const downloads = createDownloadList({ idPrefix: 'bv-dl', maxWaitMs: 120_000 })
+  const kit = () => kitOf(activePartitionSessionId)
   const table = createTabTable({ openPage, onChange: showAndTell })
-  const emulation = createEmulation({ livePages: table.livePages, onViewportChanged: emitState })
+  const emulation = createEmulation({ kit, livePages: table.livePages, onViewportChanged: emitState })
   const panel = createPanel({ getMainWindow, shownView: () => table.shownPage()?.view, onToggled })
   const probe = createRenderProbe({ log, panel, shownPage: table.shownPage, emitState })
   const operations = createPageOperations(table, emulation, {
@@ -71,12 +66,13 @@ export function createBrowserViewController({ shell, getMainWindow, log, journal
   const partitionOf = (sessionId: string | null) =>
     shell.partition(browserPartitionForSession(sessionId), {
       userAgent: CHROME_USER_AGENT,
-      onDownload: (download) => recordDownload(downloads, download),
+      onDownload: (download) => recordDownload(kitOf(sessionId).downloads, download),
     })
 
   async function openPage(listeners: Parameters<TabTableDeps['openPage']>[0]) {
     if (!getMainWindow()) throw codedError('NO_WINDOW', '主窗口不可用')
     const sessionId = activePartitionSessionId
+    const { dialogs, routes } = kit()
     const page = await openViewPage({
       ...listeners,
       partition: partitionOf(sessionId),
@@ -100,7 +96,7 @@ export function createBrowserViewController({ shell, getMainWindow, log, journal
     ...panel.state(),
     hasView: table.shownPage() !== undefined,
     renderHealth: probe.last(),
-    viewport: emulation.state().viewport,
+    viewport: kit().viewport,
   })
 
   /** Only news: each push makes the window's page write to its storage. */
@@ -120,16 +116,13 @@ export function createBrowserViewController({ shell, getMainWindow, log, journal
     emitState()
   }
 
-  const cdpStatus = () => ({ cdpAvailable: table.shownPage() !== undefined })
-
-  async function route(args: RouteArgs) {
-    const result = routes.operate(args)
+  async function applyRoutes(sessionId: string | null) {
+    if (sessionId !== activePartitionSessionId) return
+    const { routes } = kit()
     const told = table.livePages().flatMap(({ view }) => view.sessions().map((session) => intercept(session, routes)))
     await withTimeout(Promise.all(told), INTERCEPT_WAIT_MS, { mode: 'null' }) // a page that hangs gets it when it wakes
-    return { ...result, ...cdpStatus() }
   }
 
-  /** What the agent has set stays for the next view: viewport, emulation, routes and the dialog policy. */
   async function close() {
     probe.forget()
     table.closeAll()
@@ -147,13 +140,9 @@ export function createBrowserViewController({ shell, getMainWindow, log, journal
   const engine = {
     ...operations,
     tabs: (args: TabsArgs) => operateTabs(args, { table, navigate: operations.navigate, close }),
-    downloads: downloads.operate,
-    dialog: async (args: DialogArgs) => ({ ...(await dialogs.operate(args)), ...cdpStatus() }),
-    route,
+    applyRoutes,
     setViewport: emulation.setViewport,
     stageViewport: emulation.stageViewport,
-    resetViewport: emulation.resetViewport,
-    resetEmulation: emulation.resetEmulation,
     close,
   } satisfies BrowserEngine
 
@@ -166,8 +155,8 @@ export function createBrowserViewController({ shell, getMainWindow, log, journal
     status: () => ({
       ok: true,
       ...viewState(),
-      emulation: emulation.state().emulation,
-      cdp: cdpStatus(),
+      emulation: kit().emulation,
+      cdp: { cdpAvailable: table.shownPage() !== undefined },
       timeline: journals.timeline(activePartitionSessionId).status(),
     }),
   }

@@ -1,10 +1,11 @@
-// The viewport, place, time zone, locale and permissions that the agent has set. They outlive a page, and each new one gets them.
+// The viewport, place, time zone, locale and permissions that the agent has set for a session. Each new page of it gets them.
 import { codedError } from '../../../foundation/base/coded-error.ts'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import type { Session } from '../../shell/browser/link.ts'
 import type { View } from '../../shell/views/view.ts'
 import { actionOf } from '../call-args.ts'
 import type { EmulateArgs, ViewportArgs } from '../engine.ts'
+import type { SessionKit } from '../shared/session-kit.ts'
 import { BROWSER_PERMISSION_ALLOW } from '../url-policy.ts'
 import { type Emulation, noEmulation, normalizeEmulation, normalizeViewport, type Viewport } from '../viewport.ts'
 import { orNull, type ViewCall } from './view-call.ts'
@@ -19,6 +20,8 @@ const OVERRIDES = ['geolocation', 'timezone', 'locale'] as const
 const ANSWER_WAIT_MS = 15_000
 
 export interface EmulationDeps {
+  /** Of the session that the view serves. */
+  kit(): SessionKit
   livePages(): ViewCall['page'][]
   onViewportChanged(): void
 }
@@ -31,26 +34,25 @@ function override(session: Session, name: (typeof OVERRIDES)[number], { geolocat
   return session.send('Emulation.clearGeolocationOverride')
 }
 
-export function createEmulation({ livePages, onViewportChanged }: EmulationDeps) {
-  let viewportOverride: Viewport | null = null
-  let emulation = noEmulation()
-
+export function createEmulation({ kit, livePages, onViewportChanged }: EmulationDeps) {
   /** A frame that shares its process with another refuses what that one has set for both. */
-  function replayOn(session: Session, names = OVERRIDES.filter((name) => emulation[name])) {
-    for (const name of names) override(session, name, emulation).catch(() => {})
+  function replayOn(session: Session, names = OVERRIDES.filter((name) => kit().emulation[name])) {
+    for (const name of names) override(session, name, kit().emulation).catch(() => {})
   }
 
   const grantPermissions = (view: View) =>
     view.grantPermissions(
-      [...BROWSER_PERMISSION_ALLOW, ...emulation.permissions].flatMap((name) => PERMISSION_NAMES[name] ?? name),
+      [...BROWSER_PERMISSION_ALLOW, ...kit().emulation.permissions].flatMap((name) => PERMISSION_NAMES[name] ?? name),
     )
 
-  const prepareView = (view: View) =>
-    Promise.all([grantPermissions(view), viewportOverride && view.display.emulate(viewportOverride)])
+  function prepareView(view: View) {
+    const { viewport } = kit()
+    return Promise.all([grantPermissions(view), viewport && view.display.emulate(viewport)])
+  }
 
   /** Answers whether a page was there to take it. */
   async function recordViewport(viewport: Viewport | null) {
-    viewportOverride = viewport
+    kit().viewport = viewport
     onViewportChanged()
     const pages = livePages()
     await Promise.all(pages.map((page) => page.ask(page.view.display.emulate(viewport), ANSWER_WAIT_MS))).catch(
@@ -62,7 +64,7 @@ export function createEmulation({ livePages, onViewportChanged }: EmulationDeps)
   }
 
   async function resetViewport() {
-    if (viewportOverride) await recordViewport(null)
+    if (kit().viewport) await recordViewport(null)
     return { ok: true, viewport: null, reset: true }
   }
 
@@ -80,8 +82,8 @@ export function createEmulation({ livePages, onViewportChanged }: EmulationDeps)
   }
 
   function resetEmulation() {
-    const names = OVERRIDES.filter((name) => emulation[name])
-    emulation = noEmulation()
+    const names = OVERRIDES.filter((name) => kit().emulation[name])
+    kit().emulation = noEmulation()
     for (const { view } of livePages()) {
       for (const session of view.sessions()) replayOn(session, names)
       grantPermissions(view).catch(() => {}) // its browser has gone
@@ -104,10 +106,10 @@ export function createEmulation({ livePages, onViewportChanged }: EmulationDeps)
     for (const name of OVERRIDES.filter((name) => asked[name])) {
       applied[name] = await succeeds(name, override(page.view.session, name, asked))
       if (!applied[name]) continue
-      emulation = { ...emulation, [name]: asked[name] }
+      kit().emulation = { ...kit().emulation, [name]: asked[name] }
       for (const session of others) replayOn(session, [name])
     }
-    emulation.permissions = [...new Set([...emulation.permissions, ...asked.permissions])]
+    kit().emulation.permissions = [...new Set([...kit().emulation.permissions, ...asked.permissions])]
     if (applied.permissions) await succeeds('grantPermissions', grantPermissions(page.view))
     const note = applied.permissions ? '权限模拟对已加载页面需 browser_reload 后生效' : undefined
     return { ok: !errors.length, applied, errors: errors.length ? errors : undefined, note }
@@ -117,17 +119,14 @@ export function createEmulation({ livePages, onViewportChanged }: EmulationDeps)
     const action = actionOf(args, 'set')
     if (action === 'reset') resetEmulation()
     const outcome = action === 'reset' || action === 'status' ? { ok: true } : await set(call, normalizeEmulation(args))
-    return { ...outcome, action, ...emulation, cdpAvailable: true }
+    return { ...outcome, action, ...kit().emulation, cdpAvailable: true }
   }
 
   return {
-    state: () => ({ viewport: viewportOverride, emulation }),
     replayOn,
     prepareView,
     setViewport,
     stageViewport,
-    resetViewport,
     emulate,
-    resetEmulation,
   }
 }
