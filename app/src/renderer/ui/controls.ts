@@ -65,6 +65,12 @@ export function paintRangeFill(range: HTMLInputElement) {
 export const notInEffectTag = () =>
   html`<span class="tag" title="${t('not_in_effect_why')}">${t('not_in_effect')}</span>`
 
+/** Shows a stored text, but not over what the user has typed and not yet saved. */
+export function followStored(field: HTMLInputElement, stored: string) {
+  if (field.value === field.defaultValue) field.value = stored
+  field.defaultValue = stored
+}
+
 /** Dims the row of settings in which `control` lies, and disables all that can be used in it. */
 export function setRowEnabled(control: Element, enabled: boolean) {
   const row = control.closest('.setting-row')!

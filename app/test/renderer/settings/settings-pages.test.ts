@@ -212,3 +212,32 @@ test('an archived session is found, restored, opened and deleted; the user’s r
   await rowOf(app.page, first).waitFor()
   expect(await rowOf(app.page, second).count()).toBe(0)
 })
+
+test('a form that was left open puts back nothing that was changed elsewhere meanwhile', async () => {
+  const { page } = await startDesktop()
+  const call = (name: string, args?: object) => page.evaluate(`zolvia.${name}(${JSON.stringify(args)})`)
+  await call('sharedMemorySave', { enabled: false, host: 'old.lan', password: 'x' })
+  await openSettings(page, 'shared-memory')
+  await until(() => page.inputValue('#shared-memory-host')).toBe('old.lan')
+  await call('sharedMemorySave', { host: 'new.lan', password: 'y' })
+  await page.fill('#shared-memory-user', 'ann')
+  await page.click('#shared-memory-save')
+  await textOf(page, '#shared-memory-hint').toContain('已保存')
+  expect(await call('sharedMemoryStatus')).toMatchObject({ host: 'new.lan', user: 'ann' })
+  await page.keyboard.press('Escape')
+
+  const server = { id: 'crm', name: 'CRM', transportKind: 'remote', remoteUrl: 'http://127.0.0.1:9/old' }
+  await call('addMcpServer', server)
+  await page.keyboard.press('Alt+K')
+  await page.click('.settings-nav-item[data-skills-tab=mcp]')
+  await page.click('.grid-tile[data-id=crm]')
+  await until(() => page.inputValue('#mcp-config-url')).toBe(server.remoteUrl)
+  await call('updateMcpConfig', { id: 'crm', remoteUrl: 'http://127.0.0.1:9/new', token: 'of the new one' })
+  await page.fill('#mcp-config-header', 'X-Key')
+  await page.click('#mcp-config-save')
+  await page.waitForSelector('#mcp-config-overlay', { state: 'hidden' })
+  expect(await call('getMcpConfig', { id: 'crm' })).toMatchObject({
+    remoteUrl: 'http://127.0.0.1:9/new',
+    authHeaderName: 'X-Key',
+  })
+})

@@ -1,6 +1,7 @@
 // This machine's name, role and switches, in the connect dialog.
 import type { PeerStatus } from '../../../services/peer/events.ts'
 import { bridge } from '../../core/bridge.ts'
+import { followStored } from '../../ui/controls.ts'
 import { $ } from '../../ui/dom.ts'
 import { t } from '../../ui/i18n.ts'
 import { showAgentToast } from '../../ui/toast.ts'
@@ -11,16 +12,9 @@ type Save<Value> = (value: Value) => Promise<{ ok: boolean } & Failure>
 
 const input = (id: string) => $<HTMLInputElement>(id)
 
-/** What the user has typed and not yet saved outlasts the reloads that other machines cause. */
-function fillField(id: string, stored: string) {
-  const field = input(id)
-  if (field.value === field.defaultValue) field.value = stored
-  field.defaultValue = stored
-}
-
 export function renderPeerSettings({ name, role, enabled, autoTurn }: PeerStatus) {
-  fillField('peer-name', name)
-  fillField('peer-role', role)
+  followStored(input('peer-name'), name)
+  followStored(input('peer-role'), role)
   input('peer-enabled').checked = enabled
   input('peer-auto-turn').checked = autoTurn
 }

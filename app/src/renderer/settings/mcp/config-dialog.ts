@@ -21,6 +21,7 @@ const MCP_REMOTE_TRANSPORT_LABELS: Record<string, string> = { 'streamable-http':
 
 /** A new record at each opening: an answer that comes for another one is dropped. */
 let shown: { id: string } | undefined
+let shownTransport = ''
 /** Asked for while the user was at another server. */
 const waiting: Parameters<typeof openMcpConfigDialog>[] = []
 
@@ -32,18 +33,19 @@ function ensureMcpConfigTransportMenu() {
   return ensureSelectMenu('mcp-config-transport', { options })!
 }
 
+const showText = (id: string, text: string) => Object.assign(field(id), { defaultValue: text, value: text })
+
+/** Undefined for a text that nobody has touched. What it shows may have been replaced since, by an upgrade or by the agent. */
+const editedText = (id: string) => (field(id).value === field(id).defaultValue ? undefined : field(id).value)
+
 function renderRemoteFields(config: McpServerConfigView) {
-  field('mcp-config-url').value = config.remoteUrl ?? ''
-  ensureMcpConfigTransportMenu().setValue(normalizeRemoteTransport(config.remoteTransport))
-  field('mcp-config-header').value = config.authHeaderName || 'Authorization'
+  showText('mcp-config-url', config.remoteUrl ?? '')
+  shownTransport = normalizeRemoteTransport(config.remoteTransport)
+  ensureMcpConfigTransportMenu().setValue(shownTransport)
+  showText('mcp-config-header', config.authHeaderName || 'Authorization')
   $('mcp-config-token-hint').textContent = tokenHintText(config)
   $('mcp-config-remote').hidden = false
 }
-
-const showText = (id: string, text: string) => Object.assign(field(id), { defaultValue: text, value: text })
-
-/** Undefined for a text that nobody has touched. What it shows may have been replaced since, by an upgrade for instance. */
-const editedText = (id: string) => (field(id).value === field(id).defaultValue ? undefined : field(id).value)
 
 function renderStdioFields(config: McpServerConfigView) {
   showText('mcp-config-command', config.command ?? '')
@@ -120,12 +122,16 @@ function collectUpdate({ id, transportKind, builtin }: McpServerConfigView): Mcp
     return { id, envValues, command, args: args === undefined ? undefined : parseMcpArgsText(args) }
   }
   if ($('mcp-config-remote').hidden) return { id } // its fields were never filled, and must not replace what is stored
+  const token = field('mcp-config-token').value || undefined
+  const transport = ensureMcpConfigTransportMenu().getValue()
+  // A token that was typed goes to the very address that stood beside it.
+  const textToSave = token ? (name: string) => field(name).value : editedText
   return {
     id,
-    remoteUrl: field('mcp-config-url').value,
-    remoteTransport: ensureMcpConfigTransportMenu().getValue(),
-    authHeaderName: field('mcp-config-header').value,
-    token: field('mcp-config-token').value || undefined,
+    remoteUrl: textToSave('mcp-config-url'),
+    remoteTransport: token || transport !== shownTransport ? transport : undefined,
+    authHeaderName: textToSave('mcp-config-header'),
+    token,
   }
 }
 

@@ -4,7 +4,7 @@ import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import type { ProbeResult, SharedMemoryStatus } from '../../../services/memory-shared/shared-memory-service.ts'
 import type { SharedMemoryPatch } from '../../../services/memory-shared/shared-memory-store.ts'
 import { bridge } from '../../core/bridge.ts'
-import { onClickOnce, setStatusLine } from '../../ui/controls.ts'
+import { followStored, onClickOnce, setStatusLine } from '../../ui/controls.ts'
 import { $ } from '../../ui/dom.ts'
 import { fmtDateTime } from '../../ui/format.ts'
 import { type LabelKey, shownReport, t } from '../../ui/i18n.ts'
@@ -48,15 +48,26 @@ function renderSharedMemoryStatus(status: SharedMemoryStatus) {
     .join(' · ')
 }
 
-function fillSharedMemoryForm(status: SharedMemoryStatus) {
-  input('enabled').checked = status.enabled
-  for (const name of TEXT_FIELDS) input(name).value = String(status[name])
-  input('password').value = ''
+function followSettings(status: SharedMemoryStatus) {
+  const box = input('enabled')
+  if (box.checked === box.defaultChecked) box.checked = status.enabled
+  box.defaultChecked = status.enabled
+  for (const name of TEXT_FIELDS) followStored(input(name), String(status[name]))
   $('shared-memory-password-hint').hidden = !status.hasPassword
 }
 
-function readSharedMemoryPatch(): SharedMemoryPatch {
+function fillSharedMemoryForm(status: SharedMemoryStatus) {
+  $<HTMLFormElement>('shared-memory-form').reset()
+  followSettings(status)
+}
+
+/**
+ * What nobody has touched may have been changed elsewhere since the form was filled. Only a password that was typed goes
+ * to the very server that stood beside it.
+ */
+async function readSharedMemoryPatch(): Promise<SharedMemoryPatch> {
   const password = input('password').value
+  if (!password) followSettings(await bridge.sharedMemoryStatus())
   const texts = Object.fromEntries(TEXT_FIELDS.map((name) => [name, input(name).value]))
   return { enabled: input('enabled').checked, ...texts, ...(password && { password }) }
 }
@@ -76,7 +87,7 @@ const probeReasonText = ({ reason, error }: Extract<ProbeResult, { ok: false }>)
   reason === 'unconfigured' ? t('shm_probe_incomplete') : t('shm_probe_failed', error || t('shm_unknown_reason'))
 
 async function saveSharedMemorySettings(): Promise<Hint> {
-  const saved = await bridge.sharedMemorySave(readSharedMemoryPatch())
+  const saved = await bridge.sharedMemorySave(await readSharedMemoryPatch())
   if (!saved.ok) return [saved.error, false]
   const { probe, status } = saved
   fillSharedMemoryForm(status)
@@ -86,7 +97,7 @@ async function saveSharedMemorySettings(): Promise<Hint> {
 }
 
 async function testSharedMemoryConnection(): Promise<Hint> {
-  const tested = await bridge.sharedMemoryTest(readSharedMemoryPatch())
+  const tested = await bridge.sharedMemoryTest(await readSharedMemoryPatch())
   if (!tested.ok) return [tested.reason ? t('shm_test_incomplete') : tested.error || t('shm_test_failed'), false]
   const recall = t(tested.hasVector ? 'shm_test_vector' : 'shm_test_text')
   return [t('shm_test_passed', shortServerVersion(tested.serverVersion), recall), true]
@@ -102,7 +113,7 @@ async function reprobeSharedMemory(): Promise<Hint> {
 async function consolidateSharedMemoryNow(): Promise<Hint> {
   const result = await bridge.sharedMemoryConsolidate()
   if (result.ok) {
-    await loadSharedMemoryStatus()
+    renderSharedMemoryStatus(await bridge.sharedMemoryStatus())
     return [t('shm_consolidated', result.scanned, result.merged, result.created), true]
   }
   if (result.reason === 'locked_or_cooldown') return [t('shm_cooldown')]
