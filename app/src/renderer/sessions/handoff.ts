@@ -84,6 +84,18 @@ async function takeSessionHandoff({ leftIn, ...handoff }: OfferedHandoff): Promi
   }
 }
 
+/** The new chat gets a copy of its own: the old session may be deleted before the first message. */
+async function keepTakenHandoff(sessionId: string, { title, payload, sessionId: from }: HandoffRow) {
+  storePendingHandoff(sessionId, from)
+  try {
+    await gatewayCall('memory.handoff_save', { sessionId, title, payload })
+    await gatewayCall('memory.handoff_take', { sessionId }) // or it would be offered to others
+    if (pendingSessionHandoff(sessionId)) storePendingHandoff(sessionId, sessionId)
+  } catch (error) {
+    console.error('交接副本未能保存:', error) // the old session's is still there
+  }
+}
+
 async function restoreSessionHandoff({ sessionId, title, payload }: HandoffRow) {
   try {
     await gatewayCall('memory.handoff_save', { sessionId, title, payload })
@@ -105,7 +117,7 @@ export async function continueFromHandoff(latest: OfferedHandoff) {
   }
   saveComposerModelPick(loadComposerModelPickForSession(taken.sessionId), sessionId)
   onComposerSessionActivated(sessionId) // shows that model
-  storePendingHandoff(sessionId, taken.sessionId)
+  await keepTakenHandoff(sessionId, taken)
   const fromTitle = taken.title.trim()
   showAgentToast(fromTitle ? t('handoff_taken_from', fromTitle) : t('handoff_taken'), t('handoff_taken_body'), {
     variant: 'info',

@@ -105,6 +105,7 @@ test('a handoff and the end of a background job are told until a model has answe
   await app.page.click('#chat-new')
   await app.page.click('[data-history-new=continue]')
   await until(() => viewedSession(app.page)).not.toBe(from)
+  await ledger(app.page, 'memory.session_delete', { sessionId: from })
   await reload(app.page)
   await send(app.page, 'go on')
   await answered(app.page, '调用失败')
