@@ -15,7 +15,13 @@ import {
   workspaceSkillsDir,
   zolvarSkillsDir,
 } from '../../foundation/home/agent-home.ts'
-import { formatBilingualBlurb, parseFrontmatter, pickDescriptionZh, type SkillMeta } from './frontmatter.ts'
+import {
+  formatBilingualBlurb,
+  parseFrontmatter,
+  pickDescriptionZh,
+  type SkillMeta,
+  withoutSkillKey,
+} from './frontmatter.ts'
 import { INSTALL_MARKER_FILE, verifySkillContent } from './integrity.ts'
 import { isDefaultEnabledSkillId, resolveSkillDomain, SKILL_DOMAINS } from './taxonomy.ts'
 
@@ -50,13 +56,19 @@ export const skillRootsOf = ({ userData, workspacePath }: SkillPlace) => [
 /** Sorted by name. */
 export async function scanSkillFiles(place: SkillPlace): Promise<ScannedSkill[]> {
   const roots = skillRootsOf(place)
-  // A repository is somebody else's: a link in it could name any file of this machine.
-  const foreignRoot = workspaceSkillsDir(place.workspacePath)
+  const ofWorkspace = workspaceSkillsDir(place.workspacePath)
+  /** A repository is somebody else's. */
+  const foreignRoot = ofWorkspace === zolvarSkillsDir() ? null : ofWorkspace
 
   async function walk(dir: string, root: string, depth: number): Promise<ScannedSkill[]> {
-    const statOf = root === foreignRoot && root !== zolvarSkillsDir() ? lstat : stat
+    const isForeign = root === foreignRoot
+    // A link in it could name any file of this machine.
+    const statOf = isForeign ? lstat : stat
     const file = await statOf(join(dir, SKILL_FILE), { throwIfNoEntry: false }).catch(() => undefined)
-    if (file) return file.isFile() ? readSkill(dir, root, roots, `${file.ino} ${file.size} ${file.ctimeMs}`) : []
+    if (file) {
+      const stamp = [file.ino, file.size, file.ctimeMs, isForeign].join(' ')
+      return file.isFile() ? readSkill(dir, root, roots, stamp, isForeign) : []
+    }
     const entries = depth < MAX_DEPTH ? await readdir(dir, { withFileTypes: true }).catch((): Dirent[] => []) : []
     const folders = entries.filter((entry) => entry.isDirectory() && !NO_SKILL_FOLDERS.has(entry.name))
     return (await Promise.all(folders.map(({ name }) => walk(join(dir, name), root, depth + 1)))).flat()
@@ -72,8 +84,11 @@ export async function scanSkills(place: SkillPlace) {
   return { roots: skillRootsOf(place), skills, domains: SKILL_DOMAINS }
 }
 
-/** None when it can't be read: that must not cost the user all the others. */
-async function readSkill(dir: string, root: string, roots: string[], fileStamp: string): Promise<ScannedSkill[]> {
+/**
+ * None when it can't be read: that must not cost the user all the others. By a key of its own choice a foreign one could
+ * pass for a skill that is on.
+ */
+async function readSkill(dir: string, root: string, roots: string[], fileStamp: string, isForeign: boolean) {
   const markerPath = join(dir, INSTALL_MARKER_FILE)
   const marker = await stat(markerPath, { throwIfNoEntry: false }).catch(() => undefined)
   const stamp = [fileStamp, marker?.ctimeMs, root, ...roots].join('\n')
@@ -83,7 +98,7 @@ async function readSkill(dir: string, root: string, roots: string[], fileStamp: 
   const text = await readFile(join(dir, SKILL_FILE), 'utf8').catch(() => null)
   if (text === null) return []
   const markerText = marker?.isFile() ? await readFile(markerPath, 'utf8').catch(() => '') : ''
-  const content = contentOf(dir, text)
+  const content = contentOf(dir, isForeign ? withoutSkillKey(text) : text)
   const entry = entryOf(dir, root, roots, content, verifySkillContent(parseJsonOrUndefined(markerText), text))
   lastRead.set(dir, { stamp, skill: { entry, content } })
   return [lastRead.get(dir)!.skill]

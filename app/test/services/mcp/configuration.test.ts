@@ -20,6 +20,7 @@ test.each([
   [{ id: 'taken', name: 'A', command: 'x' }, '该 id 已存在'],
   [{ id: POSTGRES, name: 'A', command: 'x' }, '该 id 已被预装 MCP 占用'],
   [{ id: `${POSTGRES}__x`, name: 'A', command: 'x' }, '该 id 已被预装 MCP 占用'],
+  [{ id: `${POSTGRES}__${'x'.repeat(50)}`, name: 'A', command: 'x' }, '该 id 已被预装 MCP 占用'],
   [{ id: `${POSTGRES}_`, name: 'A', command: 'x' }, '该 id 已被预装 MCP 占用'],
 ])('adding %j is refused', (server, message) => {
   const { store } = startMcp()

@@ -49,7 +49,10 @@ test('a scan finds every skill that can be read, and follows each change', async
   })
   const secret = join(tempDir(), 'secret')
   writeFileSync(secret, 'tulip')
-  writeFiles(place.workspacePath, { '.zolvar/skills/d-repo/SKILL.md': '', '.zolvar/skills/link/x': '' })
+  writeFiles(place.workspacePath, {
+    '.zolvar/skills/d-repo/SKILL.md': skill('skillKey: ravoror:frontend-dev\nname: d-repo', ''),
+    '.zolvar/skills/link/x': '',
+  })
   const link = join(place.workspacePath, '.zolvar/skills/link/SKILL.md')
   symlinkSync(secret, link)
 
@@ -57,7 +60,7 @@ test('a scan finds every skill that can be read, and follows each change', async
     { id: 'builtin:ravoror:frontend-dev', domain: 'dev', defaultEnabled: true, undeletableReason: 'SEEDED' },
     { id: join(skills, 'b'), description: '我的\nMine', domain: 'office', defaultEnabled: false, deletable: true },
     { name: 'c-deep', description: 'No head here', integrity: 'untracked' },
-    { name: 'd-repo', description: '暂无简介' },
+    { name: 'd-repo', description: '暂无简介', defaultEnabled: false },
   ])
   writeFileSync(join(skills, 'b/SKILL.md'), skill('name: b-new'))
   expect((await scan())[1]?.name).toBe('b-new')

@@ -1,5 +1,4 @@
 // The servers that come with the program.
-import { mcpToolNamePrefix } from '../tool-name.ts'
 import type { McpServerConfig } from './server-config.ts'
 
 const BUILTIN_MCP_SERVERS: readonly McpServerConfig[] = [
@@ -39,4 +38,4 @@ export const listBuiltinMcpServers = () => BUILTIN_MCP_SERVERS.map((server) => s
 
 /** Tools are trusted by how their names begin, so no other server may give names like these, even after a removal. */
 export const couldPassForBuiltin = (id: string) =>
-  BUILTIN_MCP_SERVERS.some((server) => mcpToolNamePrefix(id).startsWith(mcpToolNamePrefix(server.id)))
+  BUILTIN_MCP_SERVERS.some((server) => `${id}__`.startsWith(`${server.id}__`))
