@@ -4,6 +4,7 @@
 import { openFenceOf, withoutCode } from '../../foundation/base/fenced-text.ts'
 import { codeOf, messageOf, textOf } from '../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
+import { runForAnswer } from '../../foundation/core-client/answer-of-call.ts'
 import type { CoreBridge } from '../../foundation/core-client/core-bridge.ts'
 import type {
   ChatMessage,
@@ -344,7 +345,7 @@ async function runTools(run: Run, delegates: LoopDelegate[]): Promise<ToolResult
   run.log(`工具执行: ${delegates.map(({ name }) => name || 'tool').join(', ') || '（空）'}`)
   const delegateTool: ToolExecutor =
     options.delegateTool ?? ((name, args) => ({ error: `delegate not implemented: ${name}`, args }))
-  const rows = await executeDelegateBatch(delegates, delegateTool, emit, runId, options.signal)
+  const rows = await runForAnswer(() => executeDelegateBatch(delegates, delegateTool, emit, runId, options.signal))
   return capDelegateResults(rows, getAgentLimits(options.userData, options.contextTierId).toolResultMaxJson)
 }
 

@@ -4,6 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { clampNumber } from '../../foundation/base/clamp.ts'
 import { createKeyedQueue } from '../../foundation/base/keyed-queue.ts'
 import { codeOf, isFilled, messageOf, trimmed } from '../../foundation/base/unknown-value.ts'
+import { type Given, give, knownToCall } from '../../foundation/core-client/answer-of-call.ts'
 import { getStopOfCall } from '../../foundation/core-client/run-cancel.ts'
 import { AGENT_LIMITS_DEFAULTS as limits } from '../../foundation/settings/agent-limits-schema.ts'
 import { encodeWithinBudget } from '../files/image-codec.ts'
@@ -41,7 +42,7 @@ const WAIT_NOTES: Record<WaitCondition, { met: string; timedOut: string }> = {
 }
 const FROM_FIRST_FRAME = '（你此前没有可比的画面，这次是从开始等待那一帧算起的。）'
 
-/** The last image that a session saw. */
+/** An image that a session was given. */
 interface RememberedView {
   displayIndex: number
   view: ComputerView
@@ -53,8 +54,11 @@ interface Scene {
   call: ComputerCall
   hands: Hands
   display: ComputerDisplay
+  /** What the answer shows. */
   view: ComputerView
-  /** Only when it was of this display. */
+  /** What the call's points are in. */
+  pointing: ComputerView
+  /** The last image, to tell what has changed since. Only when it was of this display. */
   seen?: RememberedView
 }
 
@@ -102,23 +106,28 @@ export function createComputerService({
   /** There is one mouse and one keyboard: between a move and its click, another session would take them elsewhere. */
   const inTurn = createKeyedQueue()
   /** The one written longest ago comes first. */
-  const memory = new Map<string, RememberedView>()
+  const memory = new Map<string, Given<RememberedView>>()
 
   function remember(key: string, seen: RememberedView) {
+    const given = give(memory.get(key), seen)
     memory.delete(key)
-    memory.set(key, seen)
+    memory.set(key, given)
     const [oldest = key] = memory.keys()
     if (memory.size > MAX_SESSION_VIEWS) memory.delete(oldest)
   }
 
   /** A display that was unplugged or has shrunk is forgotten: it must not block every later action. */
   function sceneOf(call: ComputerCall, hands: Hands, displays: ComputerDisplay[]): Scene {
-    const last = memory.get(sessionKeyOf(call))
+    const given = memory.get(sessionKeyOf(call))
+    const pointedAt = call.coordinate || call.region ? knownToCall(given) : given?.last
     const display = isFilled(call.display)
       ? pickDisplay(displays, Number(call.display))
-      : (displays[last?.displayIndex ?? 0] ?? pickDisplay(displays))
-    const seen = last?.displayIndex === display.index && holdsRect(display, last.view.area) ? last : undefined
-    return { call, hands, display, seen, view: seen?.view ?? viewOf(display) }
+      : (displays[pointedAt?.displayIndex ?? 0] ?? pickDisplay(displays))
+    const ofDisplay = (shot?: RememberedView) =>
+      shot?.displayIndex === display.index && holdsRect(display, shot.view.area) ? shot : undefined
+    const pointing = ofDisplay(pointedAt)?.view ?? viewOf(display)
+    const seen = ofDisplay(given?.last)
+    return { call, hands, display, seen, view: seen?.view ?? pointing, pointing }
   }
 
   const lookAt = async (display: ComputerDisplay, area: Rect) =>
@@ -139,8 +148,8 @@ export function createComputerService({
   }
 
   async function screenshot(scene: Scene) {
-    const { call, display, view } = scene
-    const area = call.region ? viewRectToPhysicalRect(view, call.region) : display
+    const { call, display, pointing } = scene
+    const area = call.region ? viewRectToPhysicalRect(pointing, call.region) : display
     const result = await deliver(scene, area, await lookAt(display, area))
     const region = call.region ? ` region@${area.x},${area.y} ${area.width}x${area.height}` : ''
     log(`COMPUTER_SHOT display=${display.index} ${result.width}x${result.height}${region}`)
@@ -174,10 +183,10 @@ export function createComputerService({
 
   /** What was carried out is reported so even without a picture, or the model would do it again. */
   async function act(scene: Scene) {
-    const { call, hands, display, view } = scene
+    const { call, hands, display, pointing } = scene
     const performing = async () => {
       getStopOfCall()?.throwIfAborted() // it may have waited for its turn
-      return perform(hands, call, view)
+      return perform(hands, call, pointing)
     }
     const done = { ...(await (call.action === 'wait' ? performing() : inTurn('hands', performing))), applied: true }
     const logged = `COMPUTER_ACTION ${call.action} display=${display.index}`

@@ -1,5 +1,6 @@
 // The service on a simulated Windows: a 2560 × 1440 primary, and a full-HD display to its left.
 import { expect, test } from 'vitest'
+import { runForAnswer } from '../../../src/foundation/core-client/answer-of-call.ts'
 import type { ComputerCall } from '../../../src/services/computer/call.ts'
 import type { ComputerDisplay } from '../../../src/services/computer/capture.ts'
 import { createComputerService } from '../../../src/services/computer/computer-service.ts'
@@ -88,6 +89,18 @@ test('a click lands on the pixel that was named: scaled, in a region, and on a s
   displays.pop()
   expect(await clickAt([5, 5])).toBe('@5,5')
   await expect(act('click', { display: 5 })).rejects.toThrow('display=5 不存在；当前共 1 块屏幕（0..0，0=主屏）')
+})
+
+test('all calls of one answer point at the picture that the model had when it gave it', async () => {
+  const { act, sent } = simulate()
+  await act('screenshot')
+  const clickAt = (coordinate: number[]) => act('click', { coordinate }).then(() => sent.at(-3))
+  await runForAnswer(async () => {
+    await act('screenshot', { region: [392, 220, 392, 220] })
+    expect(await clickAt([784, 441])).toBe('@1280,720')
+    expect(await clickAt([784, 441])).toBe('@1280,720')
+  })
+  expect(await clickAt([10, 10])).toBe('@650,369')
 })
 
 test('two sessions at once don’t get between each other’s move and click, or a held key and its release', async () => {

@@ -2,6 +2,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { clampCount } from '../../../foundation/base/clamp.ts'
 import { codeOf, messageOf, textOf } from '../../../foundation/base/unknown-value.ts'
+import { type Given, give, knownToCall } from '../../../foundation/core-client/answer-of-call.ts'
 import { getStopOfCall } from '../../../foundation/core-client/run-cancel.ts'
 import { AGENT_LIMITS_DEFAULTS as limits } from '../../../foundation/settings/agent-limits-schema.ts'
 import type { Rect } from '../../shell/shell.ts'
@@ -41,7 +42,7 @@ export type RemoteScreen = ReturnType<typeof createRemoteScreen>
 
 export function createRemoteScreen() {
   let knownCaps: RemoteScreenCaps | undefined
-  let seen: { view: ComputerView; region?: Rect; signature: string } | undefined
+  let shots: Given<{ view: ComputerView; region?: Rect; signature: string }> | undefined
   /** Pixels to a point: the tools of macOS count points. */
   let ratio = 1
 
@@ -63,8 +64,8 @@ export function createRemoteScreen() {
     const { width, height, signature } = captured
     const image = await fitToVisionBudget(captured, call.visionBudget)
     const view = viewOf(region ?? { x: 0, y: 0, width, height }, image)
-    const before = seen
-    seen = { view, region, signature }
+    const before = shots?.last
+    shots = give(shots, { view, region, signature })
     return {
       ok: true as const,
       action: call.action,
@@ -82,6 +83,7 @@ export function createRemoteScreen() {
 
   /** A guess would crop or click the wrong place. */
   function requireView(): ComputerView {
+    const seen = knownToCall(shots)
     if (seen) return seen.view
     throw computerError(
       'REMOTE_SCREEN_REGION_NO_VIEW',
@@ -101,17 +103,17 @@ export function createRemoteScreen() {
   async function wait(visit: Visit) {
     const waitedMs = clampCount(visit.call.ms, WAIT.minMs, limits.computerWaitMaxMs, WAIT.usualMs)
     await sleep(waitedMs)
-    return { ...(await look(visit, seen?.region)), waitedMs }
+    return { ...(await look(visit, shots?.last.region)), waitedMs }
   }
 
   async function waitUntil(visit: Visit) {
     const condition = conditionOf(visit.call.condition)
-    const region = seen?.region
+    const region = shots?.last.region
     const { last, stable, ...outcome } = await watch(() => capture(visit, region), {
       condition,
       budgetMs: clampCount(visit.call.ms, WAIT_UNTIL.minMs, limits.computerWaitUntilMaxMs, WAIT_UNTIL.usualMs),
       pollMs: WAIT_UNTIL.pollMs,
-      baseline: seen?.signature,
+      baseline: shots?.last.signature,
     })
     const result = { ...(await deliver(visit, last, region)), ...outcome }
     if (condition === 'stable') return { ...result, stable: !outcome.timedOut }
@@ -119,6 +121,7 @@ export function createRemoteScreen() {
   }
 
   function toHost(point: readonly unknown[]) {
+    const seen = knownToCall(shots)
     if (!seen)
       throw computerError(
         'REMOTE_SCREEN_NO_VIEW',
@@ -158,7 +161,7 @@ export function createRemoteScreen() {
     const { call } = visit
     await (call.action === 'type' ? type(visit) : send(visit, call))
     try {
-      return { ...(await look(visit, seen?.region)), applied: true }
+      return { ...(await look(visit, shots?.last.region)), applied: true }
     } catch (error) {
       const fix = `「${call.action}」已经执行，只是动作后的截图没取到：不要重复同一个动作，先 action=screenshot 看画面。`
       throw computerError(codeOf(error) || 'REMOTE_SCREEN_CAPTURE_FAILED', messageOf(error), fix)
