@@ -1,4 +1,5 @@
 // Builds the agent's browser for the desktop, and asks the user before a login moves into or out of it.
+import { getStopOfCall } from '../foundation/core-client/run-cancel.ts'
 import { createBrowserService } from '../services/browser/browser-service.ts'
 import { createBrowserViewController } from '../services/browser/view/controller.ts'
 import type { AppWindow, Shell } from '../services/shell/shell.ts'
@@ -41,7 +42,7 @@ export function startBrowserService({ log, ...desktop }: BrowserOptions) {
     const box = { title, text, detail, buttons: [allow, ['取消', 'Cancel'] as const], cancel: 1 }
     const window = desktop.getMainWindow()
     window?.show() // the question lies inside it
-    return (await window?.ask(box)) === 0
+    return (await window?.ask(box, getStopOfCall())) === 0
   }
 
   return createBrowserService({

@@ -12,7 +12,15 @@ import { createBrowserFrame, type Frame, type FrameState, primaryScreen } from '
 import { hostPage, type PageHost } from './page-host.ts'
 import { watchPage } from './page-watch.ts'
 import type { Platform } from './platform.ts'
-import type { AppWindow, ShellOptions, ViewScreen, WindowEvents, WindowOptions, WindowState } from './shell.ts'
+import type {
+  AppWindow,
+  MessageBox,
+  ShellOptions,
+  ViewScreen,
+  WindowEvents,
+  WindowOptions,
+  WindowState,
+} from './shell.ts'
 import { ORIGIN } from './wire.ts'
 
 /** A window is seen without its page only when that takes longer. */
@@ -49,6 +57,7 @@ export function createAppWindow(options: WindowOptions, deps: AppWindowDeps) {
   const scaleFactor = Promise.withResolvers<number>()
   let body: Body | null = null
   let reloading = false
+  let lastBox = 0
 
   function takeFrameState(change: Partial<FrameState>) {
     const before = { ...state }
@@ -159,6 +168,15 @@ export function createAppWindow(options: WindowOptions, deps: AppWindowDeps) {
     )
   }
 
+  async function ask(box: MessageBox, stop?: AbortSignal) {
+    const world = requireWorld()
+    const id = ++lastBox
+    const withdraw = () => void world.call('withdraw', id).catch(() => {})
+    if (stop?.aborted) return box.cancel
+    stop?.addEventListener('abort', withdraw)
+    return world.call('ask', box, id).finally(() => stop?.removeEventListener('abort', withdraw))
+  }
+
   const ignore = () => {} // the page has gone, and the next one places the view anew
   const viewScreen: ViewScreen = {
     place: (at) => void body?.host.world?.call('placeView', at).catch(ignore),
@@ -202,7 +220,7 @@ export function createAppWindow(options: WindowOptions, deps: AppWindowDeps) {
     },
     repaint: async () => requireWorld().call('repaint'),
     // A page that goes away takes its boxes with it.
-    ask: (box) => Promise.try(() => requireWorld().call('ask', box)).catch(() => box.cancel),
+    ask: (box, stop) => ask(box, stop).catch(() => box.cancel),
     pick: async (what) => requireWorld().call('pick', what),
     readClipboard,
     readStored: async (key) => requireWorld().call('readStored', key),

@@ -164,7 +164,8 @@ export interface AppWindow {
   reload(): Promise<void>
   repaint(): Promise<void>
   /** Answers the index of the chosen button. */
-  ask(box: MessageBox): Promise<number>
+  /** `stop` takes the box away, which counts as `cancel`. */
+  ask(box: MessageBox, stop?: AbortSignal): Promise<number>
   /** Empty when the user cancels. */
   pick(options: PickOptions): Promise<string[]>
   /** The items on the clipboard, each with its bytes by MIME type. */

@@ -74,7 +74,8 @@ export interface WorldSetup {
 /** What the host asks of that world. */
 export interface WorldMethods {
   setUp(setup: WorldSetup): void
-  ask(box: MessageBox): Promise<number>
+  ask(box: MessageBox, id: number): Promise<number>
+  withdraw(id: number): void
   pick(options: PickOptions): Promise<string[]>
   /** The bytes as Base64 text. */
   readClipboard(): Promise<Record<string, string>[]>

@@ -295,6 +295,42 @@ test('boxes, pickers, dropped files, the right-click menu and the clipboard', as
   await press('Tab', 'Tab', 'Tab', 'Tab', 'Enter')
   expect(await folder).toEqual([join(project, '新的')])
 
+  /** The middle of a button in the shell's own layer, into which no selector leads. */
+  async function placeOf(label: string) {
+    const { nodes } = await devtools.send('Accessibility.getFullAXTree')
+    const { backendDOMNodeId } = nodes.find(({ role, name }) => role?.value === 'button' && name?.value === label)!
+    const { quads } = await devtools.send('DOM.getContentQuads', { backendNodeId: backendDOMNodeId })
+    const [left, top, right, , , bottom] = quads[0] as number[]
+    return [(left! + right!) / 2, (top! + bottom!) / 2] as const
+  }
+  // A double click opens one folder, not also the one that takes its place, and answers one question of two.
+  mkdirSync(join(project, '甲', '内'))
+  const inner = window.pick({ folder: true })
+  await expect.poll(onScreen).toContain('project/新的')
+  await page.keyboard.insertText(project)
+  await press('Enter')
+  await expect.poll(onScreen).toContain('甲')
+  await page.mouse.dblclick(...(await placeOf('甲')), { delay: 80 })
+  await expect.poll(onScreen).toContain('内')
+  await page.mouse.click(...(await placeOf('选择')))
+  expect(await inner).toEqual([join(project, '甲')])
+
+  const questions = [window.ask(box), window.ask(box)]
+  await expect.poll(async () => (await onScreen()).split('允许？').length).toBeGreaterThan(2)
+  await page.mouse.dblclick(...(await placeOf('允许')), { delay: 80 })
+  expect(await Promise.race(questions)).toBe(0)
+  await press('Escape')
+  expect((await Promise.all(questions)).sort()).toEqual([0, 1])
+
+  const stop = new AbortController()
+  const [other, stopped] = [window.ask(box), window.ask(box, stop.signal)]
+  await shown()
+  stop.abort()
+  expect(await stopped).toBe(1)
+  expect(await window.ask(box, stop.signal)).toBe(1)
+  await press('Tab', 'Enter')
+  expect(await other).toBe(0)
+
   const files = ['a.txt', '乙 b.png'].map((name) => join(home, name))
   for (const file of files) writeFileSync(file, 'x')
   await page.evaluate(() => {

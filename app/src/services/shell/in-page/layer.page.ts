@@ -53,9 +53,10 @@ export function element<Tag extends keyof HTMLElementTagNameMap>(
 export const inPageLanguage = (text: BoxText) =>
   typeof text === 'string' ? text : text[document.documentElement.lang.startsWith('en') ? 1 : 0]
 
-/** Obeys only the user, not a script. */
-export function button(label: string, run: () => void, className = '') {
-  return element('button', { type: 'button', className, onclick: (event) => event.isTrusted && run() }, label)
+/** Obeys only the user, not a script. `clicks` is 2 for the second click of a double click. */
+export function button(label: string, run: (clicks: number) => void, className = '') {
+  const onclick = ({ isTrusted, detail }: MouseEvent) => isTrusted && run(detail)
+  return element('button', { type: 'button', className, onclick }, label)
 }
 
 /** Answers the function that takes the layer away again. */

@@ -3,11 +3,18 @@
 import type { MessageBox } from '../shell.ts'
 import { button, element, inPageLanguage, showModal } from './layer.page.ts'
 
-export function ask({ title, text, detail, buttons, cancel }: MessageBox): Promise<number> {
+const open = new Map<number, () => void>()
+
+/** Nobody waits for its answer any more. */
+export const withdraw = (id: number) => open.get(id)?.()
+
+export function ask({ title, text, detail, buttons, cancel }: MessageBox, id: number): Promise<number> {
   return showModal(cancel, (answer) => {
+    open.set(id, () => answer(cancel))
     const choices = buttons.map((label, index) =>
       Object.assign(
-        button(inPageLanguage(label), () => answer(index), index === 0 ? 'primary' : ''),
+        // Another question may lie below this one.
+        button(inPageLanguage(label), (clicks) => clicks < 2 && answer(index), index === 0 ? 'primary' : ''),
         { autofocus: index === cancel },
       ),
     )
@@ -19,5 +26,5 @@ export function ask({ title, text, detail, buttons, cancel }: MessageBox): Promi
       ...(detail ? [element('p', { className: 'detail' }, inPageLanguage(detail))] : []),
       element('div', { className: 'row' }, ...choices.reverse()), // the first choice at the end, as in the page's dialogs
     )
-  })
+  }).finally(() => open.delete(id))
 }

@@ -61,7 +61,8 @@ function pickFolder(): Promise<string[]> {
       up.disabled = !shown.parent
       nameField.hidden = true
       problem.textContent = nameField.value = ''
-      const rows = shown.folders.map(({ name, path }) => button(name, () => open(path)))
+      // The second click of a double click would hit a row of the next folder.
+      const rows = shown.folders.map(({ name, path }) => button(name, (clicks) => clicks < 2 && open(path)))
       folders.replaceChildren(...rows)
       folders.scrollTop = 0
       if (hadFocus) (rows[0] ?? pathField).focus()

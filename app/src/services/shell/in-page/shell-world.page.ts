@@ -5,7 +5,7 @@ import { settle, takeFile } from './ask-host.page.ts'
 import { breakBrowserHabits } from './browser-habits.page.ts'
 import { installEditMenu } from './edit-menu.page.ts'
 import { tellFilePaths } from './file-paths.page.ts'
-import { ask } from './message-box.page.ts'
+import { ask, withdraw } from './message-box.page.ts'
 import { pick } from './pickers.page.ts'
 import { paintView, placeView, setViewCursor } from './view-screen.page.ts'
 import { repaint, setUp, watchWindowFrame } from './window-frame.page.ts'
@@ -22,6 +22,7 @@ if (window === top && location.origin === ORIGIN) {
   const methods: WorldMethods = {
     setUp,
     ask,
+    withdraw,
     pick,
     readClipboard,
     writeClipboard: (text) => navigator.clipboard.writeText(text),
