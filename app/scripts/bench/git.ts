@@ -73,7 +73,7 @@ const firstCommandRow: BenchRow = {
     using repository = createRepository()
     const { root, list } = repository
     return await measureByTurns(
-      () => noteTrackedFiles(createGitTarget({ root }), list),
+      () => noteTrackedFiles(createGitTarget({ root }), list, Date.now()),
       () => run('git', ['status', '--porcelain'], { cwd: root }),
     )
   },
@@ -94,7 +94,7 @@ const turnEndRow: BenchRow = {
       gitStashSha: start.stashSha,
       gitUntrackedAtStart: start.untracked,
       gitStart: start.gitStart,
-      gitTracked: await noteTrackedFiles(target, list),
+      gitTracked: await noteTrackedFiles(target, list, Date.now()),
       startedAt: Date.now(),
       shellMutated: true,
       hasForeignCommits: false,

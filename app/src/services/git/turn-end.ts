@@ -130,9 +130,10 @@ export async function captureTurnEnd(
     listChangedSince(disk, unsure, startedAt),
     disk.look(changed.filter((path) => !facts.has(path))),
   ])
+  const changedBefore = new Set(gitTracked?.changedBefore)
   function factsOf(path: string): Partial<FileFacts> {
-    const now = asNow.get(path)
-    return facts.get(path) ?? { mode: now?.mode, size: gitTracked && !path.includes('\n') ? now?.size : undefined }
+    const { mode, size } = facts.get(path) ?? asNow.get(path) ?? {}
+    return { mode, size: gitTracked && !path.includes('\n') && !changedBefore.has(path) ? size : undefined }
   }
   return {
     refs,

@@ -14,6 +14,8 @@ export interface TrackedFiles {
   list: string
   /** Tracked, but git shows no change of them: submodules, and what is marked assume-unchanged or skip-worktree. */
   unwatched: string[]
+  /** Changed between the start of the turn and this list, so their noted sizes say nothing of the start. Older: absent. */
+  changedBefore?: string[]
 }
 
 /** The first command waits for it. */
@@ -22,26 +24,31 @@ const TIMEOUT_MS = 30_000
 // A name with a line break is missed, and then treated as git knows it.
 const FACTS = `
   facts() {
-    if stat -c %s . > /dev/null 2>&1; then set -- -c '%f %s %n'; else set -- -f '%Xp %z %N'; fi
+    if stat -c %s . > /dev/null 2>&1; then set -- -c '%f %s %.9Z %n'; else set -- -f '%Xp %z %Fc %N'; fi
     xargs -0 stat "$@" -- 2> /dev/null || true
-  }`
+  }
+  withoutTimes() { cut -d ' ' -f 1,2,4- "$@"; }`
 
 const NOTE = `${FACTS}
   git -c core.quotePath=false ls-files --stage -v | LC_ALL=C grep -E '^([hsS]|. 160000) ' | cut -f 2 > "$folder/unwatched" &
   umask 077
   mkdir -p "\${1%/*}"
-  git ls-files -z | facts > "$1"
+  git ls-files -z | facts > "$folder/facts"
+  withoutTimes "$folder/facts" > "$1"
   wait
-  while IFS= read -r path; do if [ -e "$path" ]; then printf '%s\\n' "$path"; fi; done < "$folder/unwatched"`
+  while IFS= read -r path; do if [ -e "$path" ]; then printf '%s\\n' "$path"; fi; done < "$folder/unwatched"
+  echo
+  LC_ALL=C awk -v since="$2" '$3 >= since' "$folder/facts" | cut -d ' ' -f 4-`
 
 const COMPARE = `${FACTS}
-  { echo; cut -d ' ' -f 3- "$1" | tr '\\n' '\\0' | facts; } > "$folder/facts"
+  { echo; cut -d ' ' -f 3- "$1" | tr '\\n' '\\0' | facts | withoutTimes; } > "$folder/facts"
   LC_ALL=C awk 'NR == FNR { now[$0]; next } !($0 in now)' "$folder/facts" "$1"`
 
-/** `list` is a full path outside the repository, with forward slashes. */
-export async function noteTrackedFiles(target: GitTarget, list: string): Promise<TrackedFiles> {
-  const output = await runGitScript(target, NOTE, [list], { timeoutMs: TIMEOUT_MS })
-  return { list, unwatched: output.split('\n').filter(Boolean) }
+/** `list` is a full path outside the repository, with forward slashes. The turn's start is by the disk's clock. */
+export async function noteTrackedFiles(target: GitTarget, list: string, startedAt: number): Promise<TrackedFiles> {
+  const output = await runGitScript(target, NOTE, [list, String(startedAt / 1000)], { timeoutMs: TIMEOUT_MS })
+  const [unwatched = [], changedBefore = []] = output.split(/^$/m).map((part) => part.split('\n').filter(Boolean))
+  return { list, unwatched, changedBefore }
 }
 
 /** The former facts of the files whose facts are others now. */

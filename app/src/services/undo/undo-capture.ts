@@ -174,7 +174,8 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
     const list = async () => {
       const target = record.gitStashSha ? openGitTarget(record) : null
       if (!target) return undefined
-      return noteTrackedFiles(target, trackedListOf(await dataFolderOf(record), record.sessionId, record.turnId))
+      const list = trackedListOf(await dataFolderOf(record), record.sessionId, record.turnId)
+      return noteTrackedFiles(target, list, record.startedAt ?? record.createdAt)
     }
     return trackedFiles.getOrInsertComputed(record, () => list().catch(() => undefined))
   }
