@@ -83,7 +83,7 @@ export function gitTargetForWorkspace(
 }
 
 /** Goes on after a failure, and says in the end what still differs. Throws only before any file has changed. */
-export async function rollbackToTree<Files extends { safeIds: readonly string[] }>(
+export async function rollbackToTree<Files extends { safeIds: readonly string[]; leftAlone: readonly string[] }>(
   target: GitTarget,
   disk: UndoDisk,
   { turn, end, commitRevertMessage: message, askedPaths, ownIds, restore, setAside }: TreeRollbackOptions<Files>,
@@ -150,7 +150,8 @@ export async function rollbackToTree<Files extends { safeIds: readonly string[] 
     })
     const still = await listDiffering()
     // Git compares only what its index names.
-    const uncovered = checkedOut.filter((path) => still.has(path) && !ofUser.has(path))
+    const known = ofUser.union(new Set(files.leftAlone))
+    const uncovered = checkedOut.filter((path) => still.has(path) && !known.has(path))
     return { ...refs, files, errors, uncovered, inexact }
   } catch (error) {
     return { ...refs, files, errors: [...errors, { path: '', error: messageOf(error) }], uncovered: [], inexact }
