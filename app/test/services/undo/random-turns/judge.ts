@@ -60,6 +60,12 @@ function lookAside({ warning, setAside = [], leftAlone = [] }: Outcome) {
 export const linesAtPath = (moments: readonly Moment[], path: string) =>
   moments.flatMap(({ files }) => linesIn(files[path] ?? ''))
 
+/** Perhaps. */
+function takesAway(command: string, path: string): boolean {
+  const [top = ''] = path.split('/')
+  return (/\b(rm|mv)\b/.test(command) && command.includes(top)) || /\bgit (checkout|stash|reset|clean)\b/.test(command)
+}
+
 export interface LineAt {
   line: string
   path: string
@@ -84,7 +90,7 @@ export function followLines(root: string) {
       const isThere = new Set(now.map(({ line }) => line))
       const gone = commands.length ? [] : [...present, ...added].filter(({ line }) => !isThere.has(line))
       for (const { who, path } of writes) {
-        if (commands.some((command) => command.includes(`rm -rf ${path.split('/')[0]};`)))
+        if (commands.some((command) => takesAway(command, path)))
           for (const one of now) if (one.path === path) revived.add(one.line)
         const lines = gone.filter((one) => one.path === path).map(({ line }) => line)
         owed.set(who, (owed.get(who) ?? new Set()).union(new Set(lines)))

@@ -1,7 +1,7 @@
 // UNDO_SEEDS=1-1000 and UNDO_SSH_SEEDS=1-50 play other stories than the few that run with every test.
 import { spawn, spawnSync } from 'node:child_process'
-import { mkdirSync, readFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { mkdirSync, readFileSync, realpathSync } from 'node:fs'
+import { join, relative } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { buildSshUri } from '../../../../src/foundation/workspace/target.ts'
 import { createLocalGateway, type LocalGateway } from '../../../../src/gateway/local-gateway.ts'
@@ -22,6 +22,14 @@ function readOrNothing(path: string): Buffer {
     return readFileSync(path)
   } catch {
     return Buffer.alloc(0)
+  }
+}
+
+function behindLink(root: string, path: string): string {
+  try {
+    return relative(realpathSync(root), realpathSync(join(root, path)))
+  } catch {
+    return path // not there yet
   }
 }
 
@@ -122,10 +130,12 @@ async function play(seed: number, startProgram: StartProgram, programs: 1 | 2 = 
       who,
       outcome: (await callFor(who)('undo.rollback', {}, who)) as Outcome,
     })
+    // What a tool writes over while the turn is taken back is in the record of that tool's conversation.
+    const overwritten = story.meanwhile.flatMap(({ step }) =>
+      'write' in step ? [step.write, behindLink(root, step.write)] : [],
+    )
     const [outcome, added] = await Promise.all([takeBack('turn'), act(story.meanwhile)])
     const outcomes = story.undoesOther ? [outcome, await takeBack('other')] : [outcome]
-    // What a tool writes over while the turn is taken back is in the record of that tool's conversation.
-    const overwritten = story.meanwhile.flatMap(({ step }) => ('write' in step ? [step.write] : []))
     const forgiven = story.undoesOther ? [] : overwritten.flatMap((path) => linesAtPath([start, end, later], path))
     const faults = lines.judge({ before: later, after: takeMoment(root), outcomes, forgiven, added })
     expect(faults, JSON.stringify({ ...told, outcomes })).toEqual([])
