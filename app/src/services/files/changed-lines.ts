@@ -125,6 +125,14 @@ export function mergeEditDiffs(edits: readonly EditDiff[]): EditDiff | null {
   return isWhole ? { created, lines, ...countChangedLines(lines) } : { ...sums, textTruncated: true, lines }
 }
 
+/** `left` is the text that the turn's edit before this one has left. */
+export function diffWithoutTexts<Diff extends EditDiff>(diff: Diff, left?: string) {
+  const { beforeText, afterText, beforeSnippet: _before, afterSnippet: _after, ...counts } = diff
+  if (beforeText === undefined || afterText === undefined) return diff
+  const since = left !== undefined && left !== beforeText && { since: changedLines(left, beforeText) }
+  return { ...counts, lines: changedLinesOf(diff), ...since }
+}
+
 /** A trace as it is stored: its size follows what was changed, not the files. */
 export function withChangedLines<T>(trace: T): T {
   /** What the last edit of a file has left. */
@@ -133,12 +141,10 @@ export function withChangedLines<T>(trace: T): T {
   function stored(tool: TraceTool): TraceTool {
     const { diff, path, toolArgs, failed } = tool
     if (!diff || diff.beforeText === undefined || diff.afterText === undefined) return tool
-    const { beforeText, afterText, beforeSnippet: _before, afterSnippet: _after, ...counts } = diff
     const file = path ?? toolArgs?.filePath
     const left = texts.get(file)
-    if (!failed) texts.set(file, afterText)
-    const since = left !== undefined && left !== beforeText && { since: changedLines(left, beforeText) }
-    return { ...tool, diff: { ...counts, lines: changedLinesOf(diff), ...since } }
+    if (!failed) texts.set(file, diff.afterText)
+    return { ...tool, diff: diffWithoutTexts(diff, left) }
   }
 
   function storedRound<R>(round: R): R {

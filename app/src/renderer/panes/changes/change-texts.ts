@@ -1,17 +1,25 @@
 // Finds the texts of a file's change where the session's record of the file has only its counts.
 
 import type { EditDiff } from '../../../foundation/messages/run-events.ts'
-import { mergeEditDiffs, textWithout } from '../../../services/files/changed-lines.ts'
+import { textWithout } from '../../../services/files/changed-lines.ts'
 import { currentSessionId } from '../../sessions/chat-state.ts'
 import { hasDiffTexts, pickDiffDisplayText } from '../../trace/tools/trace-diff.ts'
 import { scheduleArtifactsUiRefresh } from '../files/refresh.ts'
-import { findSessionArtifact, type SessionArtifact, trackArtifact } from '../files/store/session-artifacts.ts'
+import {
+  findSessionArtifact,
+  mergeArtifactEdits,
+  type SessionArtifact,
+  trackArtifact,
+} from '../files/store/session-artifacts.ts'
 import { readPendingFileText } from './plan/review.ts'
 
 /** What all edits of a file come to, with the texts; null when they were not kept. */
 export async function readArtifactDiff({ edits = [] }: Pick<SessionArtifact, 'edits'>): Promise<EditDiff | null> {
-  const whole = edits.map(async ({ diff, readWhole }) => (!hasDiffTexts(diff) && (await readWhole?.())) || diff)
-  const merged = mergeEditDiffs(await Promise.all(whole))
+  const whole = edits.map(async (edit) => {
+    const diff = !hasDiffTexts(edit.diff) && (await edit.readWhole?.())
+    return diff ? { ...edit, diff } : edit
+  })
+  const merged = mergeArtifactEdits(await Promise.all(whole))
   return merged && hasDiffTexts(merged) ? merged : null
 }
 
@@ -32,8 +40,11 @@ export async function completeArtifactEdits({ path, edits = [] }: SessionArtifac
 export async function readFallbackArtifactText(path: string) {
   const pending = await readPendingFileText(path)
   if (pending) return { ...pending, source: 'worktree' as const }
-  const diff = await readArtifactDiff(findSessionArtifact(path) ?? {})
+  const { edits = [] } = findSessionArtifact(path) ?? {}
+  const left = edits.at(-1)?.diff.afterText
+  if (left) return { text: left, source: 'trace' as const, truncated: false }
+  const diff = await readArtifactDiff({ edits })
   const text = diff?.lines ? textWithout('-', diff.lines) : pickDiffDisplayText(diff ?? undefined, 'after')
-  const isWhole = diff?.lines ? diff.lines.every((line) => typeof line === 'string') : diff?.afterText === text
+  const isWhole = diff?.lines?.every((line) => typeof line === 'string')
   return text ? { text, source: 'trace' as const, truncated: !isWhole || diff?.textTruncated === true } : null
 }

@@ -95,6 +95,18 @@ test('a session keeps its last 200 files, each with all its edits in whatever or
   expect(getContextFilePathsForAgent(sessionId)).toEqual(Array.from({ length: 12 }, (_, at) => `/w/${200 - at}.md`))
 })
 
+test('what the user has changed in a file between two turns is no edit of the session', () => {
+  const texts = ['before', 'first turn', 'user', 'second turn'].map((mark) => `${mark}\n2\n3\n4\n5\n6\n7\n8\n`)
+  texts[2] = texts[1]!.replace('5', 'typed')
+  texts[3] = texts[2].replace('8', 'eight')
+  for (const at of [0, 2]) {
+    const diff = { added: 1, removed: 1, created: false, beforeText: texts[at]!, afterText: texts[at + 1]! }
+    trackArtifact('/w/a.md', { sessionId: 'shared', ts: at, runId: `run ${at}`, diff })
+  }
+  const [row] = getArtifactBucket('shared').sessionArtifacts
+  expect(row!.diff).toMatchObject({ added: 2, removed: 2, lines: expect.not.arrayContaining(['+typed']) })
+})
+
 test('what was on disk when a session moved into its worktree is no product of the session', () => {
   const now = vi.spyOn(Date, 'now').mockReturnValue(1000)
   onTestFinished(() => now.mockRestore())

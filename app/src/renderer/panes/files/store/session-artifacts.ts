@@ -1,7 +1,7 @@
 // Per session: the files that the agent wrote or showed, the changes of its last round, and the selected file.
 // It lives as long as the page. The durable source is the stored traces, which are read again with the chat.
 import type { EditDiff } from '../../../../foundation/messages/run-events.ts'
-import { mergeEditDiffs } from '../../../../services/files/changed-lines.ts'
+import { diffWithoutTexts, mergeEditDiffs } from '../../../../services/files/changed-lines.ts'
 import { currentSessionId } from '../../../sessions/chat-state.ts'
 import { resolveSessionWorkspacePathSync } from '../../../sessions/session-workspace.ts'
 import type { TraceFileChange } from '../../../trace/tools/file-changes.ts'
@@ -19,6 +19,8 @@ interface ArtifactEdit {
   /** When it was made: no two edits of a file have the same. */
   ts: number
   diff: EditDiff
+  /** The run that made it, if the page was there. */
+  runId?: string
   /** Fetches the texts that a replayed trace came without. */
   readWhole?(): Promise<EditDiff | null>
 }
@@ -112,22 +114,35 @@ function withEdit(edits: readonly ArtifactEdit[], edit: ArtifactEdit) {
   return [...edits.filter((other) => other !== known), edit].sort((a, b) => a.ts - b.ts)
 }
 
+/** What somebody has changed in the file between two turns is no edit of the session's. */
+export function mergeArtifactEdits(edits: readonly ArtifactEdit[]) {
+  const isAfterForeignChange = edits.some(({ runId, diff: { beforeText } }, at) => {
+    const last = edits[at - 1]
+    const left = last?.runId === runId ? undefined : last?.diff.afterText
+    return left !== undefined && beforeText !== undefined && left !== beforeText
+  })
+  if (!isAfterForeignChange) return mergeEditDiffs(edits.map(({ diff }) => diff))
+  const ofTurn = (at: number) => (edits[at - 1]?.runId === edits[at]!.runId ? edits[at - 1] : undefined)
+  return mergeEditDiffs(edits.map(({ diff }, at) => diffWithoutTexts(diff, ofTurn(at)?.diff.afterText)))
+}
+
 export interface TrackOptions {
   sessionId: string
   ts: number
   diff?: EditDiff | null
+  runId?: string
   readWhole?: ArtifactEdit['readWhole']
 }
 
 /** A path that can't be opened in the session's workspace is not recorded. */
-export function trackArtifact(filePath: string, { sessionId, ts, diff, readWhole }: TrackOptions) {
+export function trackArtifact(filePath: string, { sessionId, ts, diff, ...source }: TrackOptions) {
   const place = placeOfSession(sessionId)
   const { ok, path } = resolveArtifactPathInWorkspace(filePath, place)
   if (!ok) return
   const rows = getArtifactBucket(sessionId).sessionArtifacts
   const known = rows.find((row) => artifactPathsMatch(row.path, path, place))
-  const edits = diff ? withEdit(known?.edits ?? [], { ts, diff, readWhole }) : (known?.edits ?? [])
-  const row = { path, ts: Math.max(ts, known?.ts ?? 0), diff: mergeEditDiffs(edits.map((edit) => edit.diff)), edits }
+  const edits = diff ? withEdit(known?.edits ?? [], { ts, diff, ...source }) : (known?.edits ?? [])
+  const row = { path, ts: Math.max(ts, known?.ts ?? 0), diff: mergeArtifactEdits(edits), edits }
   const changed = known ? rows.with(rows.indexOf(known), row) : [...rows, row]
   changeBucket(sessionId, { sessionArtifacts: changed.slice(-SESSION_ARTIFACTS_MAX) })
 }

@@ -7,7 +7,7 @@ import {
   type TraceTool,
 } from '../../../../foundation/messages/run-events.ts'
 import { previewedImagePaths } from '../../../chat/answer/media-paths.ts'
-import { currentSessionId } from '../../../sessions/chat-state.ts'
+import { currentSessionId, sessionActiveRuns } from '../../../sessions/chat-state.ts'
 import { collectFileChanges, diffOfEdit } from '../../../trace/tools/file-changes.ts'
 import { isEditToolName } from '../../../trace/tools/tool-args.ts'
 import { upgradeAgentTraceRecord } from '../../../turn/records/trace-read-cache.ts'
@@ -53,12 +53,14 @@ function trackTool(tool: TraceTool, place: Omit<TrackOptions, 'diff'>) {
 
 interface TraceSource {
   sessionId: string
+  /** Of a live run. */
+  runId?: string
   traceRunId?: string
   timeOf(entry: CardRound): number
 }
 
 /** Answers the tool rows that were new. */
-function readRowsOf(rows: CardRound[], { sessionId, traceRunId = '', timeOf }: TraceSource) {
+function readRowsOf(rows: CardRound[], { sessionId, runId, traceRunId = '', timeOf }: TraceSource) {
   function trackNew(entry: CardRound, at: number, tool: TraceTool, toolAt: number) {
     // Old rows have no time of their own. A part of a millisecond keeps the order of what ended together.
     const ts = tool.endedAt ? tool.endedAt + toolAt / 1000 : timeOf(entry) + (at + toolAt / 1000) / rows.length
@@ -66,7 +68,7 @@ function readRowsOf(rows: CardRound[], { sessionId, traceRunId = '', timeOf }: T
       const whole = rowsInWorkspace((await upgradeAgentTraceRecord(traceRunId))?.trace ?? [])[at]?.tools[toolAt]
       return whole ? diffOfEdit(whole) : null
     }
-    trackTool(tool, { sessionId, ts, ...(traceRunId && { readWhole }) })
+    trackTool(tool, { sessionId, ts, runId, ...(traceRunId && { readWhole }) })
   }
 
   return rows.flatMap((entry, at) => {
@@ -99,7 +101,8 @@ export function trackArtifactsFromTrace(trace: readonly TraceEntry[], { sessionI
   if (isViewed) logPlanTraceWrites(trace)
   if (isViewed && shouldSuppressPlanTraceDiff()) return
   const rows = rowsInWorkspace(trace)
-  const tools = readRowsOf(rows, { sessionId, timeOf: Date.now })
+  const runId = sessionActiveRuns.get(sessionId)?.runId
+  const tools = readRowsOf(rows, { sessionId, runId, timeOf: Date.now })
   if (!tools.length) return
   // While its tools run, a round is already followed by the empty row of the next one.
   const round = rows.findLast((entry) => entry.tools.length)!
