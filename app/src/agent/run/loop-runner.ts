@@ -34,6 +34,7 @@ import { extractToolCallsFromContent, stripToolCallMarkup } from '../catalog/too
 import { isMutatingAgentTool, normalizeAgentToolName } from '../catalog/tool-names.ts'
 import type { LoopCompactionHandler } from '../context/compaction-loop.ts'
 import type { ContextAudit } from '../context/completion-fold.ts'
+import { subagentActivityAt } from '../tool-calls/subagent-activity.ts'
 import { capDelegateResults } from '../tool-results/tool-result-cap.ts'
 import { applyTurnEndSynthesis, type TurnSynthesisOptions } from '../turn/turn-synthesis.ts'
 import { clearPendingVisionImages, takePendingVisionImages, withLostImages } from '../vision/vision-buffer.ts'
@@ -258,7 +259,10 @@ function open(run: Run): () => void {
     },
   })
 
+  let activityAt = subagentActivityAt()
   function checkProgress(): void {
+    if (watchdog.stage === 'delegate' && subagentActivityAt() > activityAt) watchdog.note()
+    activityAt = subagentActivityAt()
     const stall = watchdog.check(Date.now(), runId)
     if (!stall) return
     run.log(stall.message)
@@ -345,7 +349,12 @@ async function runTools(run: Run, delegates: LoopDelegate[]): Promise<ToolResult
   run.log(`工具执行: ${delegates.map(({ name }) => name || 'tool').join(', ') || '（空）'}`)
   const delegateTool: ToolExecutor =
     options.delegateTool ?? ((name, args) => ({ error: `delegate not implemented: ${name}`, args }))
-  const rows = await runForAnswer(() => executeDelegateBatch(delegates, delegateTool, emit, runId, options.signal))
+  // A batch may take hours while each of its calls gets on.
+  const onPhase: LoopPhaseListener = (...event) => {
+    run.watchdog.note()
+    emit(...event)
+  }
+  const rows = await runForAnswer(() => executeDelegateBatch(delegates, delegateTool, onPhase, runId, options.signal))
   return capDelegateResults(rows, getAgentLimits(options.userData, options.contextTierId).toolResultMaxJson)
 }
 

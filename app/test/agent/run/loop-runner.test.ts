@@ -8,6 +8,7 @@ import {
   type LoopPhases,
   runAgentLoop,
 } from '../../../src/agent/run/loop-runner.ts'
+import { noteSubagentActivity } from '../../../src/agent/tool-calls/subagent-activity.ts'
 import { recordVisionImage, resolveVisionLimits } from '../../../src/agent/vision/vision-buffer.ts'
 import type { ChatMessage, FoldFact, RequestSnapshotRow } from '../../../src/foundation/core-client/core-protocol.ts'
 import { getAgentLimits } from '../../../src/foundation/settings/agent-limits.ts'
@@ -361,6 +362,30 @@ test('a run without progress is reported, and after a long time cancelled', asyn
   await ended
   expect(log[2]).toMatch(/^RUN_STALL_ABORT .*\(2700s 无任何进展\) — 已调用 agent.run.cancel/)
   expect(log[3]).toContain('reason=aborted')
+})
+
+test('long tools and sub-agents that get on are no stall, however long their batch takes', async () => {
+  vi.useFakeTimers()
+  const minutes = (count: number) => new Promise((resolve) => setTimeout(resolve, count * 60_000))
+  const calls = ['host_exec', 'host_exec', 'subagent'].map((name, i) => ({ id: `c${i}`, name, arguments: {} }))
+  const answers: Record<string, object> = {
+    'agent.run.start': { phase: 'need_tools', delegates: calls },
+    'agent.run.tools': { phase: 'done', content: 'built' },
+  }
+  const invoke = vi.fn(async (method: string) => answers[method])
+  const running = runAgentLoop({
+    coreBridge: { invoke } as unknown as AgentLoopOptions['coreBridge'],
+    llm: { baseUrl: 'http://x' },
+    log: () => {},
+    async delegateTool(name) {
+      await minutes(30)
+      noteSubagentActivity()
+      if (name === 'subagent') await minutes(30)
+    },
+  })
+  await vi.advanceTimersByTimeAsync(121 * 60_000)
+  expect(await running).toMatchObject({ content: 'built' })
+  expect(invoke).not.toHaveBeenCalledWith('agent.run.cancel', expect.anything())
 })
 
 // ---- What requests carry -------------------------------------------------------------------------------------------
