@@ -26,6 +26,7 @@ export const WORKSPACE_PHRASES: Phrases = {
   'npm/pnpm/yarn 全局安装': 'a global npm, pnpm or yarn install',
   'pip --user 安装': 'pip install --user',
   系统包管理器安装: 'the system’s package manager',
+  改动系统本身: 'a change to the system itself',
   '该确认已过期（超过有效时间），请重新让 Agent 执行': 'This question has expired; ask the agent to try again',
   '用户拒绝了一次越界操作。{}': 'You did not allow this.',
   '等待用户确认超时，按拒绝处理。{}': 'The question was not answered in time, which counts as a refusal.',

@@ -131,6 +131,11 @@ export function readCommandEffects(text: string, surroundings: Surroundings): Co
     const ifFailed = changeFolder(readings, shell)
     if (ifFailed) return { printed: [], ifFailed }
     const printed = readings.flatMap((words) => followCommand(words, shell, input))
+    if (shell.dialect === 'posix')
+      variables.set(
+        '_',
+        readings.flatMap((words) => words.at(-1) ?? []),
+      )
     // So that `mkdir a && cd a` is known to end in `a`.
     return { printed, ifFailed: readings[0]?.[0] === 'mkdir' ? [] : folders }
   }
@@ -138,7 +143,7 @@ export function readCommandEffects(text: string, surroundings: Surroundings): Co
   /** Returns what it printed. */
   function followCommand(words: string[], shell: Shell, input: string[]): string[] {
     spend(words.join().length + input.join().length)
-    const { command, outputs } = withoutAssignments(words)
+    const { command, outputs, lines } = withoutAssignments(words)
     const [program, ...args] = command
     if (program === undefined) return []
     const name = baseNameOf(program)
@@ -160,6 +165,7 @@ export function readCommandEffects(text: string, surroundings: Surroundings): Co
     if (handed?.parameters) variables.setParameters(handed.parameters)
     return deeper(() => [
       ...prints,
+      ...lines.flatMap((line) => followLine(line, { ...shell })),
       ...runs.flatMap((command) => followCommand(command, inner, input)),
       // `eval` stays in its shell.
       ...(handed?.lines ?? []).flatMap((line) => followLine(line, name === 'eval' ? shell : inner)),

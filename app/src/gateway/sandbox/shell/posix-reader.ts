@@ -47,6 +47,8 @@ function createReader(text: string, isPowerShell: boolean, depth: number) {
   function readScript(end = '', head: Word[] = []): Script {
     const script: Script = []
     let step: Step = { ...emptyStep(), words: head }
+    /** A pattern of `case` may have an opening bracket too. */
+    let expectsPattern = end === 'esac'
 
     function endStep(joint: Step['joint']) {
       if (isEmptyStep(step)) return
@@ -80,16 +82,21 @@ function createReader(text: string, isPowerShell: boolean, depth: number) {
         if (definition) step.defines = definition[1] ?? definition[2]
         if (definition || step.words.length > 0) continue
       }
-      const operator = take(/&&|\|\||\|&?|[;&\n()]/y)?.[0]
+      const operator = take(/&&|\|\||\|&?|;;?&?|[&\n()]/y)?.[0]
       if (!operator) {
         if (!addWord(readWord())) break
-      } else if (operator === '(') readGroup(')')
-      else if (operator === ')') {
+      } else if (operator === '(') {
+        if (!expectsPattern) readGroup(')')
+      } else if (operator === ')') {
         if (end === ')') break
+        expectsPattern = false
         if (end === 'esac') step = { ...emptyStep(), startsBranch: true } // the words were a pattern
       } else if (operator === '\n') {
         endStep(';')
         for (const document of openDocuments.splice(0)) readDocumentBody(document)
+      } else if (operator.startsWith(';')) {
+        endStep(';')
+        expectsPattern = end === 'esac' && operator !== ';'
       } else endStep(operator === '|&' ? '|' : (operator as Step['joint']))
     }
     endStep(';')
@@ -136,8 +143,10 @@ function createReader(text: string, isPowerShell: boolean, depth: number) {
 
   function readUnquoted(word: Word, end: RegExp): Word {
     while (!isAtEnd() && !sees(end)) {
-      const literal = take(escaped) ?? take(/'([^']*)'?/sy) ?? take(/\$'((?:\\.|[^'\\])*)'?/sy)
+      const literal = take(escaped) ?? take(/'([^']*)'?/sy)
+      const coded = literal ? null : take(/\$'((?:\\.|[^'\\])*)'?/sy)
       if (literal) appendText(word, literal[0] === '\\\n' ? '' : literal[1]!, true)
+      else if (coded) appendText(word, decodeCharacters(coded[1]!), true)
       else if (take(/"/y)) readQuoted(word, /"/y)
       else if (!readExpansion(word, false)) appendText(word, take(/[\w./-]+/y)?.[0] ?? takeCharacter(), false)
     }
@@ -167,13 +176,23 @@ function createReader(text: string, isPowerShell: boolean, depth: number) {
     return true
   }
 
-  /** What is cut from a value, as in `${file%.txt}`, leaves it in its folder. */
+  /** Any other cut from a value, as in `${file%.txt}`, leaves it in its folder. */
   function readBracedVariable(word: Word, isQuoted: boolean) {
     const [, name = '', operator] = take(/(?:env:)?([\w@*]*(?:\[[\w@*]*\])?)(:?[-=])?/iy)!
+    const leavesFolder = sees(/%%?\/[^}]/y) // `${path%/*}`
     const rest = nested(() => readUnquoted([], /\}/y))
     take(/\}/y)
     word.push({ kind: 'variable', name, text: `\${${name}}`, isQuoted, ...(operator && { fallback: rest }) })
+    if (leavesFolder) appendText(word, '/..', true)
   }
 
   return { readScript, readQuoted }
+}
+
+/** Of `$'…'`: a command may be spelt in character codes. */
+function decodeCharacters(text: string): string {
+  return text.replace(/\\(?:x([\da-f]{1,2})|u([\da-f]{1,4})|([0-7]{1,3})|(.))/gis, (_, hex, unicode, octal, other) => {
+    if (other !== undefined) return { n: '\n', t: '\t' }[other as string] ?? other
+    return String.fromCharCode(octal ? Number.parseInt(octal, 8) : Number.parseInt(hex ?? unicode, 16))
+  })
 }

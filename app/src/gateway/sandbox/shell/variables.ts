@@ -8,6 +8,10 @@ const DECLARATION_RE = /^(?:export|local|declare|readonly|set)$/i
 /** Variables that tell the command behind them where to write. */
 const OUTPUT_VARIABLE_RE = /^(?:GIT_DIR|GIT_WORK_TREE|DESTDIR|PREFIX|GOBIN|\w*(?:OUT|OUTPUT|TARGET)_?(?:DIR|FILE)?)$/
 
+/** Variables whose value the command behind them runs. */
+const COMMAND_VARIABLE_RE =
+  /^(?:GIT_(?:PAGER|EDITOR|SEQUENCE_EDITOR|SSH_COMMAND|EXTERNAL_DIFF|ASKPASS)|(?:MAN)?PAGER|EDITOR|VISUAL|LESSOPEN|(?:BASH_)?ENV)$/
+
 const orSomeName = (values: string[]) => (values.length > 0 ? values : [SOME_NAME])
 
 export function createVariables({ dialect, homeDir, machine }: Surroundings) {
@@ -56,13 +60,15 @@ export function createVariables({ dialect, homeDir, machine }: Surroundings) {
   return { get, set, assign, setParameters }
 }
 
-/** A command without the assignments before it, and the places that these give it to write. */
-export function withoutAssignments(words: string[]): { command: string[]; outputs: string[] } {
+/** A command without the assignments before it, and what these give it to write and to run. */
+export function withoutAssignments(words: string[]): { command: string[]; outputs: string[]; lines: string[] } {
   const outputs: string[] = []
+  const lines: string[] = []
   for (const [at, word] of words.entries()) {
     const [, name, value = ''] = ASSIGNMENT_RE.exec(word) ?? []
-    if (name === undefined) return { command: words.slice(at), outputs }
+    if (name === undefined) return { command: words.slice(at), outputs, lines }
+    if (COMMAND_VARIABLE_RE.test(name)) lines.push(value.replace(/^\|+-?/, ''))
     if (OUTPUT_VARIABLE_RE.test(name)) outputs.push(value)
   }
-  return { command: [], outputs }
+  return { command: [], outputs, lines: [] }
 }

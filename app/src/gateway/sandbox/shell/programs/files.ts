@@ -1,7 +1,7 @@
 // The programs that read, write, pack and fetch files.
 import { posix } from 'node:path'
 import { SOME_NAME } from '../places.ts'
-import { pathsInCode } from './path-tokens.ts'
+import { pathsInCode, quotedPathsIn } from './path-tokens.ts'
 import {
   type Arguments,
   type Call,
@@ -12,6 +12,7 @@ import {
   type Program,
   type ProgramTable,
   readArguments,
+  runsLines,
   within,
 } from './program.ts'
 
@@ -32,7 +33,7 @@ const isOnOtherHost = (path: string) => /^[^/\\]{2,}:/.test(path)
 const READERS = [
   'head tail wc cut tr diff cmp comm nl column tac rev paste less more jq od hexdump strings base64 findstr',
   'stat file du df md5sum sha1sum sha256sum basename man which where whereis type',
-  'ps pgrep pkill kill tasklist lsof id uname printenv date seq expr',
+  'ps pgrep pkill kill tasklist lsof id uname printenv seq expr',
   'test [ [[ true false case sleep wait unset exit return',
 ].join(' ')
 
@@ -58,13 +59,16 @@ export const FILE_PROGRAMS: ProgramTable = {
   'tee shred': writesOperands('-n -s'),
   touch: writesOperands('-r -d -t --reference --date'),
   truncate: writesOperands('-s -r --size --reference'),
-  'chmod chown chgrp mkfifo': writesOperands('--reference'),
+  'chmod chown chgrp mkfifo mknod': writesOperands('--reference'),
   dd: ({ args }) => ({ writes: args.filter((arg) => arg.startsWith('of=')).map((arg) => arg.slice(3)) }),
   mktemp({ args }) {
     const { operands, values } = readArguments(args, '-p')
     return { writes: [...operands, ...inside(values('-p --tmpdir'))], prints: operands }
   },
-  'split csplit': ({ args }) => ({ writes: orHere(readArguments(args, '-a -b -l -n -C').operands.slice(1)) }),
+  'split csplit'({ args }) {
+    const { operands, values } = readArguments(args, '-a -b -l -n -C -f --prefix --filter')
+    return { writes: orHere([...operands.slice(1), ...values('-f --prefix')]), ...runsLines(values('--filter')) }
+  },
   cp: ({ args }) => copy(readArguments(args, `${TARGET_FOLDER} -S`)),
   install({ args }) {
     const given = readArguments(args, `${TARGET_FOLDER} -m -o -g -S`)
@@ -90,10 +94,24 @@ export const FILE_PROGRAMS: ProgramTable = {
     const [code = '', ...files] = operands
     if (values('-i').includes('inplace')) return { removes: files }
     const written = Array.from(
-      code.matchAll(/\bprintf?\b(?:[^;}>(]|\([^()]{0,200}\)){0,200}>>? *"([^"]*)"/g),
-      (found) => found[1]!,
+      code.matchAll(/\bprintf?\b(?:[^;}>(|\n]|\([^()]{0,200}\)){0,200}>>?\s*(?:"([^"]*)"(?=\s*(?:[;}\n]|$)))?/g),
+      (found) => found[1],
     )
-    return /\bsystem\(/.test(code) ? { fills: ['.'], mentions: pathsInCode(code) } : { writes: ifAny(written) }
+    const run = Array.from(
+      code.matchAll(/(?:\bsystem\(|[^|]\|)\s*"([^"]*)"|"([^"]*)"\s*\|&?\s*getline/g),
+      (found) => found[1] ?? found[2]!,
+    )
+    // A name that is put together, as in `print > $1 ".txt"`, or a command.
+    const isOpen = written.includes(undefined) || /\bsystem\(/.test(code)
+    const named = [...files, ...values('-v').map((value) => value.replace(/^\w+=/, ''))]
+    return {
+      writes: ifAny(written.filter((path) => path !== undefined)),
+      ...(isOpen && {
+        fills: ['.'],
+        mentions: [...pathsInCode(code), ...quotedPathsIn(code), ...(written.includes(undefined) ? named : [])],
+      }),
+      ...runsLines(run),
+    }
   },
   patch({ args }) {
     const { operands, values } = readArguments(args, '-d -i -o -p -r --directory --input --output')
@@ -122,7 +140,8 @@ export const FILE_PROGRAMS: ProgramTable = {
   },
 
   curl({ args }) {
-    const files = '-o --output -D --dump-header -c --cookie-jar --trace --stderr'
+    const files =
+      '-o --output -D --dump-header -c --cookie-jar --trace --trace-ascii --stderr --etag-save --hsts --alt-svc --libcurl'
     const { has, values } = readArguments(args, `${files} --output-dir -X -H -d -F -u -A -b -e -w -x -T -m -K -r -C`)
     const [folder = '.'] = values('--output-dir')
     const fills = has('-O --remote-name --remote-name-all') ? ['.'] : undefined
@@ -170,7 +189,11 @@ function sed({ args }: Call): Deeds {
   const { operands, has, values } = readArguments(plain, '-e -f -l --expression --file')
   const scripts = has('-e -f --expression --file') ? values('-e --expression') : operands.splice(0, 1)
   const writes = ifAny(scripts.flatMap((script) => /(?:^|[/\d$;]g? ?)w +(\S+)$/m.exec(script)?.[1] ?? []))
-  if (!has('-i --in-place')) return { writes }
+  const run = scripts.flatMap((script) => /(?:^|[/\d$;{]) *e +(\S.*)$/m.exec(script)?.[1] ?? [])
+  // The flag `e` runs what the line has become.
+  if (scripts.some((script) => /(?:^|[\s;{/\d$])s([^\w\s]).{0,999}\1[gpIim\d]*e[gpIim\d]*\s*(?:[;}]|$)/m.test(script)))
+    return { fills: ['.'], mentions: scripts.flatMap(quotedPathsIn) }
+  if (!has('-i --in-place')) return { writes, ...runsLines(run) }
   // BSD wants an ending behind `-i`, if only an empty one.
   const files = scripts[0] === '' ? operands.slice(1) : operands
   return has('--follow-symlinks') ? { writes: files } : { removes: files, writes }
@@ -202,11 +225,14 @@ function tar({ args: [first = '', ...rest] }: Call): Deeds {
   // In the old form the letters come first, and their values after them in the same order.
   const letters = /^[a-z]{1,12}$/i.test(first) ? [...first] : null
   const options = letters?.flatMap((letter) => [`-${letter}`, ...('fCTX'.includes(letter) ? rest.splice(0, 1) : [])])
-  const valued = '-f -C -T -X -I --file --directory --exclude'
+  const programs = '-I --use-compress-program --to-command --info-script'
+  const valued = `-f -C -T -X --file --directory --exclude --checkpoint-action ${programs}`
   const { operands, has, values } = readArguments([...(options ?? [first]), ...rest], valued)
   const folders = orHere(values('-C --directory'))
-  if (has('-x --extract --get')) return has('-O --to-stdout') ? {} : { fills: folders }
-  if (!has('-c -r -u -A --create --append --update --delete')) return {}
+  const actions = values('--checkpoint-action').filter((action) => action.startsWith('exec='))
+  const run = runsLines([...values(programs), ...actions.map((action) => action.slice(5))])
+  if (has('-x --extract --get')) return has('-O --to-stdout') ? run : { fills: folders, ...run }
+  if (!has('-c -r -u -A --create --append --update --delete')) return run
   const removes = has('--remove-files') ? operands.map((path) => within(folders[0]!, path)) : undefined
-  return { writes: ifAny(values('-f --file')), removes }
+  return { writes: ifAny(values('-f --file')), removes, ...run }
 }

@@ -1,5 +1,15 @@
 // What git writes: its repository, and the places that a few of its verbs name. Messages and patterns are no paths.
-import { type Arguments, type Call, type Deeds, ifAny, orHere, readArguments, within, wordSet } from './program.ts'
+import {
+  type Arguments,
+  type Call,
+  type Deeds,
+  ifAny,
+  orHere,
+  readArguments,
+  runsLines,
+  within,
+  wordSet,
+} from './program.ts'
 
 const READING_VERBS = wordSet(
   'status log diff show blame annotate grep shortlog describe whatchanged reflog help version var cherry range-diff ' +
@@ -27,7 +37,24 @@ function listsNames({ operands, has }: Arguments) {
   return operands.length === 0 || has('-l --list --contains --merged --no-merged --points-at')
 }
 
-export function git({ args }: Call): Deeds {
+/** Settings whose value is a command. */
+const COMMAND_SETTING_RE =
+  /^(?:alias\.|pager\.|core\.(?:pager|editor|sshcommand|fsmonitor|askpass)=|sequence\.editor=|[^=]*\.(?:external|command|cmd|textconv|helper|program|clean|smudge|driver)=)/i
+
+/** What the options of a call have git run, whatever its verb does. */
+function commandsIn(args: readonly string[]): string[] {
+  const settings = args.filter((arg, at) => args[at - 1] === '-c' && COMMAND_SETTING_RE.test(arg))
+  const programs = args.flatMap((arg, at) => {
+    const [, option, value] =
+      /^(-O|--(?:open-files-in-pager|upload-pack|receive-pack|exec)(?:=|$)|ext::)(.*)$/s.exec(arg) ?? []
+    return value || (option && /^--(?:up|re|ex)/.test(option) ? (args[at + 1] ?? []) : [])
+  })
+  return [...settings.map((setting) => setting.replace(/^[^=]*=!?/, '')), ...programs].filter(Boolean)
+}
+
+export const git = (call: Call): Deeds => ({ ...deedsOfVerb(call), ...runsLines(commandsIn(call.args)) })
+
+function deedsOfVerb({ args }: Call): Deeds {
   const own = readArguments(args, '-C -c --git-dir --work-tree', { endsAtOperand: true })
   const [verb = 'help', ...rest] = own.operands
   const given = readArguments(rest, verb === 'config' ? '-f --file' : verb === 'branch' || verb === 'tag' ? '' : VALUED)

@@ -5,6 +5,7 @@ import { git } from './git.ts'
 import { LAUNCHERS } from './launchers.ts'
 import { extractPathTokens } from './path-tokens.ts'
 import { type Call, changesFiles, type Deeds, ifAny, lastNameOf, type ProgramTable, readArguments } from './program.ts'
+import { SYSTEM_PROGRAMS } from './system.ts'
 import { openEnded, TOOL_PROGRAMS } from './tools.ts'
 import { WINDOWS_PROGRAMS } from './windows.ts'
 
@@ -25,7 +26,7 @@ const REMOTE_PROGRAMS: ProgramTable = {
 }
 
 const PROGRAMS = new Map(
-  [FILE_PROGRAMS, WINDOWS_PROGRAMS, TOOL_PROGRAMS, LAUNCHERS, REMOTE_PROGRAMS, { git }]
+  [FILE_PROGRAMS, SYSTEM_PROGRAMS, WINDOWS_PROGRAMS, TOOL_PROGRAMS, LAUNCHERS, REMOTE_PROGRAMS, { git }]
     .flatMap((table) => Object.entries(table))
     .flatMap(([names, program]) => names.split(' ').map((name) => [name, program] as const)),
 )

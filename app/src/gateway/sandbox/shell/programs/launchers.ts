@@ -1,7 +1,7 @@
 // The programs that start another command, or hand a line to a shell.
 import { SOME_NAME } from '../places.ts'
 import { extractPathTokens, pathsInCode } from './path-tokens.ts'
-import { type Call, type Deeds, type Program, type ProgramTable, readArguments } from './program.ts'
+import { type Call, type Deeds, ifAny, type Program, type ProgramTable, readArguments, runsLines } from './program.ts'
 import { asksOnlyForInfo } from './tools.ts'
 
 /** `chdir` names the options that give the command its folder; `own` counts the operands before the command. */
@@ -23,10 +23,24 @@ const lineOf = (words: string[]) =>
 
 export const LAUNCHERS: ProgramTable = {
   'sudo doas': launcher('-u -g -p -h --user --group', { chdir: '-D --chdir' }),
-  'env cross-env': launcher('-u --unset', { chdir: '-C --chdir' }),
+  'env cross-env'(call) {
+    const split = '-S --split-string'
+    const { operands, values } = readArguments(call.args, `${split} -u --unset -C --chdir`, { endsAtOperand: true })
+    const [line] = values(split)
+    if (line === undefined) return launcher('-u --unset', { chdir: '-C --chdir' })(call)
+    return { folder: values('-C --chdir').at(-1), shell: { lines: [[line, ...operands].join(' ')] } }
+  },
   'exec nohup setsid builtin busybox call time': launcher('-a -f'),
   'nice ionice stdbuf watch': launcher('-n -c -i -o -e'),
-  'timeout flock': launcher('-s -k -w --signal --kill-after', { own: 1 }),
+  timeout: launcher('-s -k --signal --kill-after', { own: 1 }),
+  flock({ args }) {
+    const [, ...words] = readArguments(args, '-w -E --timeout', { endsAtOperand: true }).operands
+    return /^(?:-c|--command)$/.test(words[0] ?? '') ? runsLines(words.slice(1)) : { runs: [words] }
+  },
+  script({ args }) {
+    const { operands, values } = readArguments(args, '-c --command -E -o -m -I -O -B -T')
+    return { writes: ifAny(operands.length > 0 ? operands : ['typescript']), ...runsLines(values('-c --command')) }
+  },
   command: (call) => (/^-[vV]$/.test(call.args[0] ?? '') ? {} : launcher()(call)),
   'start runas'({ args }) {
     const isFolder = (at: number) => /^\/d$/i.test(args[at - 1] ?? '')

@@ -24,10 +24,20 @@ const PATH_REST = String.raw`[^\s'"\`)\]};&|,]*`
 const ROOTED_PATH_RE = new RegExp(String.raw`(?<![^\s='"\`([{;,>])(?:~?/[\w.]|[a-z]:[\\/]|\\\\\w+\\)${PATH_REST}`, 'gi')
 /** `../x` is mostly an import, so it counts only where it is handed to something that changes files. */
 const CHANGED_PATH_RE = new RegExp(
-  String.raw`(?:open|path|write|append|rm|unlink|remove|dir|rename|copy|move|save)\w{0,12}\((?:['"][^'"\n]{0,200}['"], ?)?['"](\.\.${PATH_REST})`,
+  String.raw`(?:open|path|write|append|rm|unlink|remove|dir|rename|copy|move|save)\w{0,12}[( ](?:['"][^'"\n]{0,200}['"], ?)?['"](\.\.${PATH_REST})`,
   'gi',
 )
 
 export function pathsInCode(code: string): string[] {
   return [...(code.match(ROOTED_PATH_RE) ?? []), ...Array.from(code.matchAll(CHANGED_PATH_RE), (found) => found[1]!)]
 }
+
+/** For code in which every path that leads out is suspect. */
+export const quotedPathsIn = (code: string) => code.match(/\.\.\/[^\s'"`;|)]*/g) ?? []
+
+/** The commands that code hands to a shell, as in `os.system("rm x")`. */
+export const linesInCode = (code: string) =>
+  Array.from(
+    code.matchAll(/\b(?:system|popen|exec|execSync|check_output|run|call)[( ] ?(['"`])(.{1,999}?)\1/g),
+    (found) => found[2]!,
+  )

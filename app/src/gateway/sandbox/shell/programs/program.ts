@@ -92,6 +92,10 @@ export function readArguments(args: readonly string[], valued = '', { endsAtOper
   }
 }
 
+/** Quoted commands that a program's own options or code have it run. */
+export const runsLines = (lines: string[]): Pick<Deeds, 'shell'> =>
+  lines.length > 0 ? { shell: { lines, dialect: 'posix' } } : {}
+
 /** Nothing for none, so that output that is shown (`-`) or thrown away doesn't count as a write. */
 export function ifAny(paths: string[]): string[] | undefined {
   const files = paths.filter((path) => path !== '-' && !isHarmlessTarget(path))

@@ -1,7 +1,16 @@
 // Interpreters, build tools and package managers. What they write is up to a script, so it is taken to be their
 // working folder, and whatever path they are told of.
-import { extractPathTokens, pathsInCode } from './path-tokens.ts'
-import { type Call, type Deeds, orHere, type Program, type ProgramTable, readArguments, wordSet } from './program.ts'
+import { extractPathTokens, linesInCode, pathsInCode, quotedPathsIn } from './path-tokens.ts'
+import {
+  type Call,
+  type Deeds,
+  orHere,
+  type Program,
+  type ProgramTable,
+  readArguments,
+  runsLines,
+  wordSet,
+} from './program.ts'
 
 const INFO_ONLY_ARG_RE = /^--?(?:v|version=?|h|help=?)$/i
 
@@ -21,8 +30,9 @@ const interpreter =
     const { operands, values } = readArguments(args, `${inline} ${valued}`, { endsAtOperand: true })
     const code = values(inline)
     const script = code.length > 0 ? '' : (operands.shift() ?? '-')
-    const paths = (script === '-' ? input : code).flatMap(pathsInCode)
-    return { fills: ['.'], mentions: [...paths, ...extractPathTokens(operands, isOnWindows)] }
+    const given = script === '-' ? input : code
+    const mentions = [...given.flatMap(pathsInCode), ...extractPathTokens(operands, isOnWindows)]
+    return { fills: ['.'], mentions, ...runsLines(given.flatMap(linesInCode)) }
   }
 
 interface Manager {
@@ -74,7 +84,37 @@ const python = interpreter('-c', '-W -X')
 const SYSTEM_CHANGE_RE =
   /^(?:(?:re|un)?install|add|del|erase|(?:auto)?remove|purge|(?:dist-|full-)?upgrade|in|rm|-[SRU][yucnsd]*|-i)$/
 
+/** Statements, calls and the commands of `sqlite3` that change data, or write a file. */
+const DATA_CHANGE_RE = new RegExp(
+  [
+    String.raw`\b(?:insert|update|delete|drop|alter|create|truncate|merge|grant|revoke|vacuum|attach|copy|call|into)\s`,
+    String.raw`\breplace\s+into\b`,
+    String.raw`\.(?:insert|update|delete|drop|remove|replace|create|rename)\w*\(`,
+    String.raw`\b(?:writefile|lo_export|load_extension)\(`,
+    String.raw`(?:^|\s)[.\\](?:output|once|excel|save|backup|restore|import|clone|read|log|shell|system|open|o|i|g|w|!)(?:\s|$)`,
+  ].join('|'),
+  'i',
+)
+
 export const TOOL_PROGRAMS: ProgramTable = {
+  sqlite3({ args, input }) {
+    if (asksOnlyForInfo(args) || args.includes('-readonly')) return {}
+    const { operands, values } = readArguments(args, '-cmd -init -separator -nullvalue -newline')
+    const [database = '', ...given] = operands
+    const code = [...given, ...values('-cmd'), ...input].join('\n')
+    if (code && !DATA_CHANGE_RE.test(code)) return {}
+    const run = Array.from(code.matchAll(/^\s*\.(?:shell|system)\s+(.+)$/gm), (found) => found[1]!)
+    const mentions = [...pathsInCode(code), ...quotedPathsIn(code)]
+    return { writes: database === ':memory:' ? [] : [database], mentions, ...runsLines(run) }
+  },
+  // Without a statement they are fed a file of them.
+  'psql mysql mariadb mongosh mongo'({ args, input }) {
+    const asks = readArguments(args, '-c --command -e --execute --eval').values('-c --command -e --execute --eval')
+    const code = [...asks, ...input].join('\n')
+    const isHarmless = code ? !DATA_CHANGE_RE.test(code) : asksOnlyForInfo(args) || args.includes('-l')
+    return { writes: isHarmless ? undefined : [], usesNetwork: true }
+  },
+  'vi vim nvim view ex ed emacs nano': openEnded,
   'node nodejs tsx ts-node deno bun': interpreter('-e -p --eval --print', '-r --require --import'),
   'perl ruby': interpreter('-e -E', '-I -M'),
   'php osascript': interpreter('-r -e'),
