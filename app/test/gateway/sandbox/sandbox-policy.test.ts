@@ -54,7 +54,7 @@ test.each([
   ['rm ~ann/x', 'workspace-write', { action: 'ask', path: '~ann/x' }],
   ['ls;rm ../x;ls', 'workspace-write', { action: 'ask', path: '/work/x', detail: '/work/x' }],
   ['/bin/rm ../x', 'workspace-write', { action: 'ask' }],
-  ['rm -r ${PWD%/*}/x', 'workspace-write', { action: 'ask', path: '/work/x' }],
+  [`rm -r \${PWD%/*}/x`, 'workspace-write', { action: 'ask', path: '/work/x' }],
   ['test -f ../x && rm $_', 'workspace-write', { action: 'ask', path: '/work/x' }],
   [`python3 -c 'os.system("rm ../x")'`, 'workspace-write', { action: 'ask', path: '/work/x' }],
   ['rm -r $PWD/build $(pwd)/out ./a=1/b', 'workspace-write', { action: 'allow' }],
