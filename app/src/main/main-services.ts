@@ -68,6 +68,7 @@ export async function startMainServices({ userData, log, shell, core, quit }: De
   quit.onStep('services', common.stop)
   const terminalPool = createTerminalPool({ log: log.info })
   quit.onStep('terminals', terminalPool.stop)
+  frame.windowTray.watchTerminals(terminalPool)
   const remote = bootWorkspaceRemoteRuntime(common, terminalPool, frame.windowTray.sendRendererEvent)
   quit.onStep('ssh', remote.stopRemoteRuntime)
   common.toolServices.sshActions = remote.sshActions

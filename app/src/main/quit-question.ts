@@ -1,17 +1,22 @@
 // Closing a window that has no tray to go to ends the program. The user is asked first when work would be lost.
 import { hasActiveRuns } from '../foundation/core-client/run-cancel.ts'
 import type { AppWindow, Page } from '../services/shell/shell.ts'
+import type { TerminalPool } from '../services/terminal/terminal-pool.ts'
 
 const TEXTS = {
   title: ['退出 Zolvar Agent？', 'Quit Zolvar Agent?'],
   turn: ['有任务正在运行，退出会将其停止。', 'A task is running. Quitting stops it.'],
+  terminal: ['终端里有程序正在运行，退出会将其停止。', 'A program is running in a terminal. Quitting stops it.'],
   edits: ['编辑器中有未保存的修改，退出后会丢失。', 'The editor holds unsaved changes. Quitting loses them.'],
   quit: ['退出', 'Quit'],
   cancel: ['取消', 'Cancel'],
 } as const
 
+const joined = (texts: (readonly [string, string])[], language: 0 | 1) => texts.map((text) => text[language]).join('\n')
+
 export function createQuitQuestion() {
   let pageWithEdits: Page | null = null
+  let runsPrograms = () => false
   let asking = false
 
   function noteUnsavedEdits(page: Page, unsaved: boolean) {
@@ -21,14 +26,15 @@ export function createQuitQuestion() {
   async function mayQuit(window: Pick<AppWindow, 'ask' | 'show'>): Promise<boolean> {
     if (asking) return false
     const hasEdits = pageWithEdits && !pageWithEdits.gone.aborted
-    const [text, detail] = [...(hasActiveRuns() ? [TEXTS.turn] : []), ...(hasEdits ? [TEXTS.edits] : [])]
+    const losses = [hasActiveRuns() && TEXTS.turn, runsPrograms() && TEXTS.terminal, hasEdits && TEXTS.edits]
+    const [text, ...others] = losses.filter((loss) => loss !== false && loss !== null)
     if (!text) return true
     asking = true
     window.show() // it may have been closed from the task bar
     const choice = await window.ask({
       title: TEXTS.title,
       text,
-      detail,
+      detail: others.length ? [joined(others, 0), joined(others, 1)] : undefined,
       buttons: [TEXTS.quit, TEXTS.cancel],
       cancel: 1,
     })
@@ -36,5 +42,11 @@ export function createQuitQuestion() {
     return choice === 0
   }
 
-  return { noteUnsavedEdits, mayQuit }
+  return {
+    noteUnsavedEdits,
+    mayQuit,
+    watchTerminals(terminals: Pick<TerminalPool, 'runsPrograms'>) {
+      runsPrograms = terminals.runsPrograms
+    },
+  }
 }

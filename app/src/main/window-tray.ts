@@ -196,6 +196,7 @@ export function createWindowTray(deps: WindowTrayDeps) {
     closeMainWindow,
     mayQuit,
     noteUnsavedEdits: quitQuestion.noteUnsavedEdits,
+    watchTerminals: quitQuestion.watchTerminals,
     setEnglish,
     inWindowLanguage,
     pushStatus,

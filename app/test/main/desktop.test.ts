@@ -54,16 +54,21 @@ test('without a tray the close button quits: at once, or after a question when w
   expect(await app.program.ended).toBe(0)
 
   await app.restart()
+  await app.page.evaluate(async () => {
+    const { sessionId } = (await zolvia.terminalStart?.())!
+    await zolvia.terminalWrite?.({ sessionId, data: `sh -c 'echo $$ > ~/server.pid; exec sleep 1000'\n` })
+  })
+  await pidIn(join(app.home, 'server.pid'))
   await send(app.page, 'work')
   await app.page.locator('.msg.assistant', { hasText: 'begun' }).waitFor()
   await closeWindow()
-  await until(() => shownTexts(app)).toContain('有任务正在运行')
+  await until(() => shownTexts(app)).toMatch(/有任务正在运行.*终端里有程序正在运行/s)
   await app.page.keyboard.press('Enter')
   await until(() => shownTexts(app)).not.toContain('有任务正在运行')
 
   await app.page.evaluate(`zolvarI18n.setLanguage('en'), zolvia.windowSetUnsavedEdits(true)`)
   await closeWindow()
-  await until(() => shownTexts(app)).toMatch(/A task is running.*unsaved changes/s)
+  await until(() => shownTexts(app)).toMatch(/A task is running.*in a terminal.*unsaved changes/s)
   await app.page.keyboard.press('Tab')
   await app.page.keyboard.press('Enter').catch(() => {})
   expect(await app.program.ended).toBe(0)

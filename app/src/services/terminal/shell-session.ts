@@ -1,7 +1,7 @@
 // An interactive shell on this machine for the terminal pane. It talks over pipes: no terminal device is involved.
 
 import { spawn } from 'node:child_process'
-import { existsSync, statSync } from 'node:fs'
+import { existsSync, readFileSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, resolve, win32 } from 'node:path'
 import { codedError } from '../../foundation/base/coded-error.ts'
@@ -14,6 +14,8 @@ export interface TerminalHandle {
   write(text: string): void
   /** A promise settles once the processes have gone. */
   kill(): void | Promise<void>
+  /** Whether a program runs in it, where that can be told. */
+  isBusy?(): boolean
   shell?: string
   cwd?: string
   pid?: number
@@ -77,6 +79,7 @@ export function createTerminalSession({ cwd: wanted, onData, onExit }: TerminalS
       if (isWindows) child.kill()
       else await terminateTree(child.pid, { child })
     },
+    isBusy: () => !ended && hasChildren(child.pid),
     pid: child.pid,
     shell,
     cwd,
@@ -103,6 +106,15 @@ function createLineEditor(lineEnd: string) {
 function createUtf8StreamDecoder(): (chunk: Uint8Array) => string {
   const decoder = new TextDecoder('utf-8', { ignoreBOM: true })
   return (chunk) => decoder.decode(chunk, { stream: true })
+}
+
+/** Only Linux tells without a search through all processes. */
+function hasChildren(pid: number | undefined): boolean {
+  try {
+    return readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8') !== ''
+  } catch {
+    return false
+  }
 }
 
 function isDirectory(path: string | null): path is string {

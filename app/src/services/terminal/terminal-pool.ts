@@ -63,6 +63,7 @@ export function createTerminalPool({ maxEntries, log = () => {} }: TerminalPoolO
   let attachedId: string | null = null
   const unseenEnds = new Map<string, UnseenEnd>()
 
+  const isBusy = ({ handle }: TerminalEntry) => handle.isBusy?.() ?? false
   const getEntry = (sessionId: SessionId) => entries.get(trimmed(sessionId)) ?? null
   const getEntryOrAttached = (sessionId: SessionId) => getEntry(trimmed(sessionId) || attachedId)
 
@@ -83,14 +84,19 @@ export function createTerminalPool({ maxEntries, log = () => {} }: TerminalPoolO
     }
     entries.set(id, entry)
     unseenEnds.delete(id)
-    const others = [...entries.values()]
-      .filter((other) => other.sessionId !== attachedId)
-      .sort((a, b) => a.lastUsedAt - b.lastUsedAt)
-    for (const oldest of others.slice(0, Math.max(0, entries.size - limit))) {
-      log(`Terminal pool evicted ${oldest.sessionId}`)
-      kill(oldest.sessionId)
-    }
+    if (entries.size > limit) makeRoom(entry)
     return entry
+  }
+
+  /** A program that the user has left running stays, also when the pool then holds more than it should. */
+  function makeRoom(newest: TerminalEntry) {
+    const idle = [...entries.values()]
+      .filter((entry) => entry !== newest && entry.sessionId !== attachedId && !isBusy(entry))
+      .sort((a, b) => a.lastUsedAt - b.lastUsedAt)
+    for (const { sessionId } of idle.slice(0, entries.size - limit)) {
+      log(`Terminal pool evicted ${sessionId}`)
+      kill(sessionId)
+    }
   }
 
   function killHandle({ handle }: TerminalEntry) {
@@ -212,6 +218,7 @@ export function createTerminalPool({ maxEntries, log = () => {} }: TerminalPoolO
     routeExit,
     takeUnseenEnd,
     getEntry,
+    runsPrograms: () => entries.values().some(isBusy),
     getAttachedSessionId: () => attachedId,
     listSessionIds: () => [...entries.keys()],
     workspaceMetaFromTarget,

@@ -48,9 +48,13 @@ test('a missing folder is replaced, and the user is told first', async () => {
 })
 
 test('killing ends the shell, which ignores a polite request, and what runs in it', async () => {
-  const { handle, ended, getOutput } = openShell(tempDir())
+  const { handle, ended, shows, getOutput } = openShell(tempDir())
+  handle.write('echo "<ready>"\n')
+  await shows('<ready>')
+  expect(handle.isBusy?.()).toBe(false)
   handle.write('sh -c \'echo "<$$>"; exec sleep 600\'\n')
   const pid = await waitFor(() => Number(/<(\d+)>/.exec(getOutput())?.[1] ?? expect.fail('not started')))
+  expect(handle.isBusy?.()).toBe(true)
   handle.kill()
   await ended
   expect(isPidAlive(handle.pid)).toBe(false)

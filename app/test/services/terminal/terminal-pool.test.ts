@@ -27,19 +27,19 @@ test('output goes to the pane that shows the session, and waits while none does'
   ]).toEqual([null, false, true, false])
 })
 
-test('the shell unused for longest makes room, never the one that is shown', () => {
+test('the shell unused for longest makes room, never the one that is shown or runs a program', () => {
   vi.useFakeTimers()
   const log = vi.fn()
-  const pool = createTerminalPool({ maxEntries: 3, log })
-  const handles = ['a', 'b', 'c', 'd'].map((id) => {
+  const pool = createTerminalPool({ maxEntries: 4, log })
+  const handles = ['a', 'server', 'b', 'c', 'd'].map((id) => {
     vi.advanceTimersByTime(1)
-    const handle = fakeHandle()
+    const handle = { ...fakeHandle(), isBusy: () => id === 'server' }
     pool.register(id, handle, local)
     if (id === 'a') pool.attach('a')
     return handle
   })
-  expect(pool.listSessionIds()).toEqual(['a', 'c', 'd'])
-  expect(handles[1]!.kill).toHaveBeenCalledOnce()
+  expect(pool.listSessionIds()).toEqual(['a', 'server', 'c', 'd'])
+  expect(handles[2]!.kill).toHaveBeenCalledOnce()
   expect(log.mock.calls).toEqual([['Terminal pool evicted b']])
 })
 
