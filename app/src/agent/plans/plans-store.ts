@@ -29,9 +29,10 @@ function recordOfRuns(stored: PlanRecord) {
   return { createdAt, runState, ...rounds, lastRunAt, lastRunOk, lastRunSummary }
 }
 
-function resultOfRun(plan: PlanRecord, { ok, outcome, summary, error }: PlanRunResult): Partial<PlanRecord> {
+/** `ran` is the plan as it was started. Another time that it has been given meanwhile is still to come. */
+function resultOfRun(plan: PlanRecord, ran: PlanRecord, { ok, outcome, summary, error }: PlanRunResult) {
   const lastRunOk = outcome === undefined ? ok : outcome === 'complete'
-  const runsOnce = Boolean(plan.onceAt) || plan.trigger === 'idle'
+  const runsOnce = plan.onceAt ? plan.onceAt === ran.onceAt : plan.trigger === 'idle'
   const isUsedUp = (runsOnce && lastRunOk) || (isCountLimited(plan) && nextRun(plan) === null)
   return { lastRunAt: nowIso(), lastRunOk, lastRunSummary: summary || error || '', enabled: plan.enabled && !isUsedUp }
 }
@@ -102,7 +103,8 @@ export function createPlansStore(userData: string, onDamage: (message: string) =
       ),
     pruneFinishedGoals,
     setEnabled: (id: string, enabled: boolean) => update(id, () => ({ enabled, ...(enabled && { nextRunAt: null }) })),
-    updateRunResult: (id: string, result: PlanRunResult) => update(id, (plan) => resultOfRun(plan, result)),
+    updateRunResult: (ran: PlanRecord, result: PlanRunResult) =>
+      update(ran.id, (plan) => resultOfRun(plan, ran, result)),
     beginAttempt: (id: string) => update(id, (plan) => ({ ...advanceAttempt(plan), nextRunAt: null, outcome: null })),
     scheduleNextAttempt: (id: string, delayMs: number) =>
       update(id, () => ({ nextRunAt: new Date(Date.now() + delayMs).toISOString() })),

@@ -106,6 +106,13 @@ export function createPlanTurns(deps: PlanTurnDeps) {
     return decision
   }
 
+  /** Whoever has changed its objective during the round still waits for the new one, whatever the round has finished. */
+  function goalAfterRound(plan: PlanRecord): PlanRecord {
+    const goal = plansStore.get(plan.id) ?? plan
+    if (!goal.outcome || goal.goal.objective === plan.goal.objective) return goal
+    return plansStore.update(plan.id, () => ({ outcome: null })) ?? goal
+  }
+
   /** The window loads the session on the last event, so the answer is stored before it. */
   async function closeTurn(
     plan: PlanRecord,
@@ -117,7 +124,7 @@ export function createPlanTurns(deps: PlanTurnDeps) {
     const { sessionId, runId, place } = run
     const { result: ended, ...turn } = played
     const cutShort: PlanTurnFacts = { trace: report.traceSoFar(), status: ended.aborted ? 'stopped' : 'failed' }
-    const goal = plan.trigger === 'goal' ? (plansStore.get(plan.id) ?? plan) : null
+    const goal = plan.trigger === 'goal' ? goalAfterRound(plan) : null
     const result = { ...ended, ...(sessionId && { sessionId }), ...(goal && { outcome: goal.outcome }) }
     const facts = goal ? `\n\n${renderEvidenceBlock(goal, limits, { writes: result.mutatingToolCalls })}` : ''
     const text = assistantReplyText(result) + facts
@@ -134,7 +141,7 @@ export function createPlanTurns(deps: PlanTurnDeps) {
     }
     try {
       plansStore.endRun(plan.id)
-      if (goal) {
+      if (goal?.trigger === 'goal') {
         const decision = continueOrStopGoal(goal, result, limits)
         const next = decision.cont ? `${seconds(decision.delayMs)}s 后续跑` : `停止(${decision.stop})`
         log.info(`目标型第 ${goal.attempt} 轮收尾: ${plan.name} / ${goal.outcome ?? '未收尾'} → ${next}`)
@@ -183,7 +190,7 @@ export function createPlanTurns(deps: PlanTurnDeps) {
   /** Never fails. A stop leaves the last result as it was. */
   async function finishPlanRun(plan: PlanRecord, result: PlanRunResult) {
     try {
-      if (!result.aborted) plansStore.updateRunResult(plan.id, result)
+      if (!result.aborted) plansStore.updateRunResult(plan, result)
       if (!result.sessionId && !result.aborted)
         await deliverPlanResult(plan, result).catch((error) => log.warn(`计划投递会话失败: ${messageOf(error)}`))
       deps.onFinished(plansStore.get(plan.id) ?? plan, result)

@@ -36,10 +36,10 @@ function startProgram(dir = tempDir(), runs: string[] = []) {
     idlePollMs: MINUTE,
     idleQuietMs: 5 * MINUTE,
     log: (line) => expect.fail(line),
-    async runPlan({ id, name }) {
-      runs.push(`${name} ${new Date().toISOString().slice(5, 16)}`)
+    async runPlan(plan) {
+      runs.push(`${plan.name} ${new Date().toISOString().slice(5, 16)}`)
       await state.hold
-      store.updateRunResult(id, { ok: true })
+      store.updateRunResult(plan, { ok: true })
       return { ok: true }
     },
   })
@@ -140,6 +140,19 @@ test('a rule of every second runs once a minute, and never beside itself', async
   end.resolve()
   await run
   expect(program.runs).toHaveLength(1)
+})
+
+test('a single time that the plan is given while it runs is kept', async () => {
+  const { add, runs, state, store } = startProgram()
+  const end = Promise.withResolvers<void>()
+  state.hold = end.promise
+  const { id } = add('a', { onceAt: '2027-01-04T09:00:00' })
+  await pass(HOUR)
+  add('a', { id, onceAt: '2027-01-04T12:00:00' })
+  end.resolve()
+  await pass(5 * HOUR)
+  expect(runs).toEqual(['a 01-04T09:00', 'a 01-04T12:00'])
+  expect(store.get(id)?.enabled).toBe(false)
 })
 
 test('a count counts the runs to come, and a save does not refill it', async () => {

@@ -206,3 +206,21 @@ test('a goal goes on by itself until its check passes, within its budget and unl
   await shows('meta', '本会话暂无目标')
   expect(model.requests).toHaveLength(10)
 })
+
+test('a goal whose objective changes during a round goes on with the new one', async () => {
+  const finish = calls('goal_finish', { outcome: 'complete' })
+  const change = Promise.withResolvers<void>()
+  const app = await startDesktop([{ ...finish, holdStart: change.promise }, { text: '红了' }, finish, { text: '蓝了' }])
+  const { page, model } = app
+  const runIt = () => page.evaluate('zolvia.plansList().then(([plan]) => zolvia.plansRunNow(plan.id))')
+  await page.evaluate(`zolvia.plansSave({ prompt: 'x', trigger: 'goal', goal: { objective: '涂红' } })`)
+  const round = runIt()
+  await until(() => model.requests.length).toBe(1)
+  await page.evaluate(`zolvia.plansList().then(([plan]) => zolvia.plansSave({ ...plan, goal: { objective: '涂蓝' } }))`)
+  change.resolve()
+  await round
+  expect(storedPlans(app)).toMatchObject([{ lastRunOk: false, enabled: true, outcome: null }])
+  await runIt()
+  expect(storedPlans(app)).toMatchObject([{ lastRunOk: true, enabled: false, outcome: 'complete' }])
+  expect(textOfRequest(model.requests[2]!)).toContain('涂蓝')
+})
