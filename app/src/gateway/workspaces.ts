@@ -127,10 +127,19 @@ export function createWorkspaces(deps: WorkspacesDeps) {
     if (target?.kind === 'local') watches.notifyWorkspaceOpened(target.path)
   }
 
+  /** Its terminals, its forwards and what its turns do there end with the connection. */
+  const isHostOfOtherSession = (host: SshTarget) =>
+    [...bindings].some(([id, target]) => id !== shownSession && sshTargetKey(target) === sshTargetKey(host))
+
+  function leaveHost() {
+    const left = getEffectiveTarget()
+    if (left?.kind === 'ssh' && !isHostOfOtherSession(left)) ssh.leaveHost()
+  }
+
   /** With it that of the session that the window shows. */
   function set(input?: WorkspaceInput): WorkspaceView {
     const target = input ? parseWorkspaceInput(input) : null
-    if (target?.kind === 'local') ssh.leaveHost()
+    if (target?.kind === 'local') leaveHost()
     setGlobal(target?.kind === 'ssh' ? ssh.asConnected(target) : target, {
       mirror: !!input, // without an input the session keeps its workspace
     })
@@ -139,7 +148,7 @@ export function createWorkspaces(deps: WorkspacesDeps) {
   }
 
   function setLocal(path?: string | null): WorkspaceView {
-    if (!path) ssh.leaveHost()
+    if (!path) leaveHost()
     return set(path)
   }
 
@@ -163,14 +172,15 @@ export function createWorkspaces(deps: WorkspacesDeps) {
     watches.sync()
   }
 
-  /** Forwards serve previews of the current remote workspace; another folder of the host keeps them. */
+  /** Forwards serve previews of a workspace on their host; another folder there keeps them. */
   function dropPortForwards(next: WorkspaceTarget | null) {
     const forwards = deps.getPortForwards()
-    if (!forwards || global?.kind !== 'ssh') return
-    if (next?.kind === 'ssh' && isSameSshTarget(next, global)) return
+    const left = global
+    if (!forwards || left?.kind !== 'ssh') return
+    if (sshTargetKey(next) === sshTargetKey(left) || isHostOfOtherSession(left)) return
     queueMicrotask(async () => {
       try {
-        await forwards.removeAll()
+        await forwards.removeOfHost(sshTargetKey(left))
       } catch (error) {
         log(`port forward cleanup: ${messageOf(error)}`)
       }

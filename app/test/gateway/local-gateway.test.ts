@@ -91,7 +91,7 @@ test('an SSH workspace keeps its worktree, its forwards and its host as long as 
   const { gateway, a } = createGateway()
   gateway.setSshManager(ssh)
   const forwards = createPortForwardManager({ log: () => {} })
-  gateway.setPortForwardManager({ ...forwards, removeAll: async () => void calls.push('forwards') })
+  gateway.setPortForwardManager({ ...forwards, removeOfHost: async (key) => void calls.push(`forwards of ${key}`) })
   const worktree = host('/srv/app/.zolvar/worktrees/s1/main')
   for (const [next, stored] of [
     [host('/srv/app'), worktree],
@@ -102,6 +102,7 @@ test('an SSH workspace keeps its worktree, its forwards and its host as long as 
     gateway.setSessionWorkspaceContext('s1', next)
     expect(gateway.getSessionWorkspacePath('s1')).toBe(stored)
   }
+  gateway.setSessionWorkspaceContext('s1', null)
 
   expect(gateway.setWorkspace(worktree)).toEqual({
     kind: 'ssh',
@@ -117,10 +118,21 @@ test('an SSH workspace keeps its worktree, its forwards and its host as long as 
   gateway.setRemoteDisconnectGuard((kind) => kind === 'ssh')
   gateway.setWorkspace(a)
   await Promise.resolve()
-  expect(calls).toEqual(['forwards'])
+  expect(calls.splice(0)).toEqual(['forwards of ann@box:22'])
   gateway.setRemoteDisconnectGuard(null)
-  gateway.setLocalWorkspace(a)
-  expect(calls).toEqual(['forwards', 'disconnect'])
+
+  // What another session has on the host ends with the connection.
+  gateway.setActiveSession('s2')
+  for (const [other, ended] of [
+    [host('/srv'), []],
+    [null, ['disconnect', 'forwards of ann@box:22']],
+  ] as const) {
+    gateway.setSessionWorkspaceContext('s1', other)
+    gateway.setWorkspace(worktree)
+    gateway.setLocalWorkspace(a)
+    await Promise.resolve()
+    expect(calls).toEqual(ended)
+  }
   status.connected = false
   expect(() => gateway.setSshWorkspace('/srv')).toThrow(expect.objectContaining({ code: 'SSH_NOT_CONNECTED' }))
 })

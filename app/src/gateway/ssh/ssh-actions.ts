@@ -131,7 +131,6 @@ export function createSshActions(deps: SshActionsDeps) {
       if (leaseCount && force !== true)
         return { ok: true as const, kept: true, reason: 'background_lease', leasedSessions, leaseCount }
       transport.dropLeasesForTarget(target)
-      await forwards.removeAll()
       // A reconnect that is under way must not find the connection, or it starts the host's agent again.
       const lastWork = () => deps.remoteGatewayPool.stopForEndpoint(target)
       await pool.disconnectEndpoint(target, { force: true, lastWork })
@@ -152,7 +151,8 @@ export function createSshActions(deps: SshActionsDeps) {
   /** On the host itself: a forward must not follow the window to the next one. */
   async function portForwardAdd({ localPort, remoteHost, remotePort }: ForwardSpec, asker?: Asker) {
     try {
-      const forward = await forwards.addForward(hostOf(asker), { localPort, remoteHost, remotePort })
+      const hostKey = sshTargetKey(folderOnHost('/', asker))
+      const forward = await forwards.addForward(hostOf(asker), { localPort, remoteHost, remotePort, hostKey })
       return { ok: true as const, forward }
     } catch (error) {
       const errorCode = textOf(fieldsOf(error).code) || 'SSH_PORT_FORWARD_FAILED'

@@ -16,7 +16,7 @@ export interface ForwardSpec {
   /** As seen from the SSH host. */
   remoteHost?: string
   remotePort?: number | string
-  /** The endpoint that the forward belongs to. */
+  /** The endpoint that the forward belongs to. It ends with that connection. */
   hostKey?: string
 }
 
@@ -291,8 +291,8 @@ export function createPortForwardManager({ log }: { log: (line: string) => void 
 
     removeForward,
 
-    async removeAll(): Promise<void> {
-      for (const id of [...forwards.keys()]) await removeForward(id)
+    async removeOfHost(hostKey: string): Promise<void> {
+      for (const forward of [...forwards.values()]) if (forward.hostKey === hostKey) await removeForward(forward.id)
     },
 
     listForwards: () =>

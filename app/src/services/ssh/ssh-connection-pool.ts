@@ -94,7 +94,8 @@ export function createSshConnectionPool(options: SshConnectionPoolOptions = {}) 
 
   // ---- Eviction ------------------------------------------------------------------------------------------------
 
-  const isFree = (entry: Entry) => entries.get(entry.key) === entry && entry.refCount + entry.connecting === 0
+  const isFree = (entry: Entry) =>
+    entries.get(entry.key) === entry && entry.refCount + entry.connecting === 0 && !entry.manager.isInUse()
 
   /** Disconnecting takes a moment, in which somebody may want the endpoint again. */
   async function evict(entry: Entry, why: string): Promise<boolean> {

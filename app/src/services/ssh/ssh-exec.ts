@@ -140,6 +140,7 @@ export function createSshCommands({ requireConnection, whenBack, log }: SshComma
   // Several servers refuse channels that are opened at the same moment.
   let opening: Promise<unknown> = Promise.resolve()
   const running = new Set<Promise<unknown>>()
+  const shells = new Set<ClientChannel>()
   /** The account's login files end the shell or replace it, so no command gets past them. */
   let loginFilesDivert = false
 
@@ -252,6 +253,9 @@ export function createSshCommands({ requireConnection, whenBack, log }: SshComma
   }
 
   return {
+    /** What runs in a shell ends with the connection. */
+    isInUse: () => running.size + shells.size > 0,
+
     /** The time-out starts when the command's channel is opened. */
     exec,
 
@@ -274,7 +278,11 @@ export function createSshCommands({ requireConnection, whenBack, log }: SshComma
             })
           }
           opened.on('error', () => {}) // its close follows
-          opened.once('close', (code: unknown) => onExit?.(typeof code === 'number' ? code : null))
+          shells.add(opened)
+          opened.once('close', (code: unknown) => {
+            shells.delete(opened)
+            onExit?.(typeof code === 'number' ? code : null)
+          })
           resolve(opened)
         })
       })

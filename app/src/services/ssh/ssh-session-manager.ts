@@ -260,6 +260,7 @@ export function createSshSessionManager({ userDataPath, log = () => {}, onClose 
     disconnect,
     probe,
     isExpectedBack,
+    isInUse: commands.isInUse,
     status,
     browse: files.browse,
     resolveHomeDir: files.resolveHomeDir,

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { expect, onTestFinished, vi } from 'vitest'
+import { expect, vi } from 'vitest'
 import { buildSshUri, sshTargetKey } from '../../../src/foundation/workspace/target.ts'
 import { createPortForwardManager } from '../../../src/services/ssh/port-forwards.ts'
 import { tempDir, tempHome } from '../../fixtures/files/temp-dir.ts'
@@ -17,7 +17,6 @@ testSsh("in an SSH workspace the browser opens the host's pages and writes the h
   const { gateway, pool, target } = await startSshGateway(server, join(home, 'data'), there)
   const { browser, site } = await startBesideBrokenView()
   const forwards = createPortForwardManager({ log: () => {} })
-  onTestFinished(forwards.removeAll)
   gateway.setPortForwardManager(forwards)
   gateway.setSessionWorkspaceContext('there', target)
   gateway.setSessionWorkspaceContext('here', here)

@@ -134,9 +134,12 @@ testSsh('the tool serves the host of its own session, whichever host the window 
   expect(await inSession({ action: 'status' })).toMatchObject({ status: { port: own.port } })
   expect(await inSession({ action: 'list' })).toMatchObject({ workspacePath })
   expect(await inSession({ action: 'home' })).toMatchObject({ home: own.home })
-  expect(await inSession({ action: 'disconnect' })).toMatchObject({ ok: true })
-  expect([own, shown].map((host) => pool.isConnected(host.targetOf('')))).toEqual([false, true])
   const forward = { action: 'port_forward', forwardAction: 'add', remotePort: shown.port }
+  await inSession(forward)
+  const { forward: kept } = await ssh(forward)
+  expect(await inSession({ action: 'disconnect' })).toMatchObject({ ok: true })
+  expect(await ssh({ action: 'port_forward' })).toMatchObject({ forwards: [kept] })
+  expect([own, shown].map((host) => pool.isConnected(host.targetOf('')))).toEqual([false, true])
   expect(await inSession(forward)).toMatchObject({ errorCode: 'SSH_NOT_CONNECTED' })
 })
 

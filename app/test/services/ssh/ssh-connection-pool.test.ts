@@ -21,7 +21,7 @@ const wish = (host: string): SshConnectRequest => ({ host, username: 'ann', pass
 function fakePool(options: SshConnectionPoolOptions = {}) {
   const log: string[] = []
   const made: string[] = []
-  const state = { gate: Promise.resolve() as Promise<unknown> }
+  const state = { gate: Promise.resolve() as Promise<unknown>, inUse: '' }
   const createManager = (key: string) => {
     made.push(key)
     const [username = '', host = ''] = key.split(/[@:]/)
@@ -36,6 +36,7 @@ function fakePool(options: SshConnectionPoolOptions = {}) {
         await state.gate
       },
       status: () => (connected ? { connected, host, username, port: 22, authType: 'password' } : { connected }),
+      isInUse: () => host === state.inUse,
       getHomeDir: () => `/home/${host}`,
       exec: async () => ({ stdout: host }),
     } as unknown as SshSessionManager
@@ -87,18 +88,19 @@ test('over the cap the endpoint that was used least recently goes, but never one
 
 test('a release clears out idle endpoints, except those wanted again meanwhile', async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
-  const { pool, hosts, log, state } = fakePool({ idleTtlMs: 1 }) // half a minute at least
-  for (const host of ['a', 'b', 'c']) await pool.connect(targetOf(host), wish(host))
+  const { pool, hosts, log, state } = fakePool({ idleTtlMs: 1, maxConnections: 5 }) // half a minute at least
+  for (const host of ['a', 'b', 'c', 'shell']) await pool.connect(targetOf(host), wish(host))
+  state.inUse = 'shell'
   await pool.acquire(targetOf('d'), wish('d'))
   vi.advanceTimersByTime(29_999)
   pool.release(targetOf('d'))
-  expect(hosts()).toEqual(['a', 'b', 'c', 'd'])
+  expect(hosts()).toEqual(['a', 'b', 'c', 'shell', 'd'])
 
   const gate = Promise.withResolvers<void>()
   state.gate = gate.promise
   vi.advanceTimersByTime(1)
   pool.release(targetOf('d'))
-  expect(hosts()).toEqual(['b', 'c', 'd'])
+  expect(hosts()).toEqual(['b', 'c', 'shell', 'd'])
   const again = pool.connect(targetOf('a'), wish('a')) // it has no holder yet
   gate.resolve()
   await again
@@ -108,7 +110,7 @@ test('a release clears out idle endpoints, except those wanted again meanwhile',
     'SSH pool evicted idle ann@b:22',
     'SSH pool evicted idle ann@c:22',
   ])
-  expect(hosts()).toEqual(['a', 'd'])
+  expect(hosts()).toEqual(['a', 'shell', 'd'])
 })
 
 test('who comes while an endpoint is disconnected gets a session that lives', async () => {
