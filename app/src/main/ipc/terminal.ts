@@ -3,7 +3,7 @@ import type { Handlers } from '../../bridge/channel.ts'
 import type { TERMINAL_CHANNELS, TerminalAddress } from '../../bridge/channels/terminal.ts'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { trimmed } from '../../foundation/base/unknown-value.ts'
-import type { WorkspaceTarget } from '../../foundation/workspace/target.ts'
+import type { SshTarget, WorkspaceTarget } from '../../foundation/workspace/target.ts'
 import { createOutputPacer } from '../../services/terminal/output-pacer.ts'
 import { createTerminalSession, type TerminalHandle } from '../../services/terminal/shell-session.ts'
 import { appendTerminalLog, resetTerminalLogTarget } from '../../services/terminal/terminal-log.ts'
@@ -11,7 +11,7 @@ import { type TerminalEntry, type UnseenEnd, workspaceMetaFromTarget } from '../
 import type { MainServices } from '../main-services.ts'
 
 export function createTerminalHandlers(services: MainServices) {
-  const { gateway, terminalPool: pool, sshConnectionPool, windowTray, userData: userDataPath } = services
+  const { gateway, terminalPool: pool, sshConnectionPool, sshReconnect, windowTray, userData: userDataPath } = services
   let flushOutput = () => {}
 
   const terminalSessionId = (address?: TerminalAddress) =>
@@ -59,7 +59,7 @@ export function createTerminalHandlers(services: MainServices) {
     }
     const handle: TerminalHandle =
       target?.kind === 'ssh'
-        ? await connectedHost(target).openShell({ cwd: target.remotePath || '/', ...listeners })
+        ? await (await connectedHost(target)).openShell({ cwd: target.remotePath || '/', ...listeners })
         : createTerminalSession({ cwd: target?.path, ...listeners })
     const { cwd, shell, remote = false } = handle
     const entry = pool.register(sessionId, handle, { ...workspaceMetaFromTarget(target), cwd, shell, remote })
@@ -67,7 +67,8 @@ export function createTerminalHandlers(services: MainServices) {
     return entry
   }
 
-  function connectedHost(target: WorkspaceTarget) {
+  async function connectedHost(target: SshTarget) {
+    await sshReconnect.awaitHost(target)
     const host = sshConnectionPool.getConnectedManager(target)
     if (!host) throw codedError('SSH_NOT_CONNECTED', 'SSH 未连接，无法启动远程终端')
     return host

@@ -154,7 +154,7 @@ testSsh('a shell on an SSH host edits its own line, and ends with the connection
       await zolvia.sshConnect?.(login)
       await zolvia.sshConnect?.({ ...login, acceptNewHostKey: true })
     },
-    { host, port, username, privateKeyPath, authType: 'key' as const },
+    { host, port, username, privateKeyPath, authType: 'key' as const, remember: true },
   )
   await page.click('#terminal-restart')
   await until(() => output(page)).toMatch(/# 远程|pseudo-terminal/)
@@ -166,6 +166,10 @@ testSsh('a shell on an SSH host edits its own line, and ends with the connection
   await page.keyboard.press('ArrowUp')
   await page.keyboard.press('Enter')
   await until(async () => (await output(page)).split(`<${project}>`).length).toBe(3)
+  server.dropConnections()
+  await metaIs(page, '已断开')
+  await run(page, 'echo "ba""ck"') // the shell for it waits for the host
+  await shows(page, '\nback\n')
   await page.evaluate(() => zolvia.sshDisconnect?.({ force: true }))
   await metaIs(page, '已断开')
 })
