@@ -6,6 +6,7 @@ const STORED_KEYS = {
   activeSession: 'zolvia.active.session.v1',
   agentsMdMode: 'zolvar.agentsMd.mode',
   agentsMdPreview: 'zolvar.agentsMd.preview',
+  aliveSetupUnsaved: 'zolvar.alive.setup.unsaved',
   artifactsListWidth: 'zolvia.ui.artifactsListWidth.v1',
   artifactsPanelWidth: 'zolvia.ui.artifactsPanelWidth.v1',
   colorTemperature: 'zolvia.ui.colorTemp.v1',

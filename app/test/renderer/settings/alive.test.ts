@@ -68,7 +68,9 @@ test('it is switched on and woken; it acts, defers and refuses; all of that is s
   await page.check('#alive-sense-eyes')
   await textOf(page, '#alive-eyes-cap').toContain('待授权')
 
-  await app.restart()
+  await page.click('[data-settings-tab=alive-setup]')
+  await page.fill('#alive-setup', '多留意花')
+  await app.restart() // before the typing has paused
   page = app.page
   await until(() => page.getAttribute('#side-tab-alive', 'title')).toContain('（相位 ')
   await page.click('#side-tab-alive')
@@ -95,5 +97,5 @@ test('it is switched on and woken; it acts, defers and refuses; all of that is s
   await page.click('#alive-reset')
   await until(() => page.textContent('#alive-decisions')).toBe('还没有事件。')
   await textOf(page, '#alive-status').toBe('已启用，尚未产生第一次心跳')
-  expect(readSettings(app.userData)).toMatchObject({ enabled: true, setup: '多留意天气', wakePower: 'write' })
+  expect(readSettings(app.userData)).toMatchObject({ enabled: true, setup: '多留意花', wakePower: 'write' })
 })

@@ -104,7 +104,7 @@ export function bindAliveControls() {
   bindAliveMenus()
   const storeRoot = async (typed: string) => (await setAliveOption('wakeWorkspace', typed))?.wakeWorkspace ?? null
   rootField = bindSavedField($<HTMLInputElement>('alive-wake-root'), storeRoot)
-  setupField = bindSavedField($<HTMLTextAreaElement>('alive-setup'), storeSetup)
+  setupField = bindSavedField($<HTMLTextAreaElement>('alive-setup'), storeSetup, 'aliveSetupUnsaved')
   onClickOnce($('alive-wake-root-pick'), pickRoot)
   $('alive-setup-save').addEventListener('click', setupField.save)
 }
