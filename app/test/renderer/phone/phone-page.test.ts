@@ -6,6 +6,7 @@ import { type Desktop, SESSION_TITLE, startDesktop } from '../../fixtures/deskto
 import { startPhone } from '../../fixtures/desktop/phone.ts'
 import { startWebServer } from '../../fixtures/desktop/web-server.ts'
 import { addSpeechModels, loudnessOf, spokenAs, startSpeechService } from '../../fixtures/servers/speech-service.ts'
+import { WAIT_LIMIT_MS } from '../../fixtures/time-limits.ts'
 import { until } from '../../fixtures/waiting.ts'
 import { answered, reload, send } from '../sessions/session-steps.ts'
 
@@ -129,14 +130,23 @@ test('a phone dictates, reads aloud and lends its camera, and learns no key', as
   await page.evaluate(`{
     const { play } = Audio.prototype
     Audio.prototype.play = function () {
-      this.addEventListener('ended', () => (window.hasSounded = true))
+      window.sound = this
       return play.call(this)
     }
   }`)
   await page.tap('.msg-tts-btn')
-  await until(() => page.evaluate('window.hasSounded')).toBe(true)
+  await until(() => page.evaluate('window.sound?.ended')).toBe(true)
   await shows('.msg-tts-btn', '朗读')
   expect(speech.spoken.at(-1)?.text).toBe('看到了。')
+
+  // An answer that is taken back on the computer takes the button away by which its reading could be stopped.
+  speech.speak = () => spokenAs(buildSilentWav(WAIT_LIMIT_MS))
+  await page.tap('.msg-tts-btn')
+  await until(() => page.evaluate('window.sound.paused')).toBe(false)
+  await app.page.locator('[data-action=withdraw]').last().click()
+  await until(() => app.page.locator('#chat-list .msg').count()).toBe(0)
+  await page.evaluate('dispatchEvent(new Event("focus"))')
+  await until(() => page.evaluate('window.sound.paused')).toBe(true)
   expect(heard.join()).not.toMatch(/(test|speech|tts)-key/)
 })
 

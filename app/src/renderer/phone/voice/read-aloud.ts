@@ -24,11 +24,17 @@ export function applySpeechSettings(settings: PhoneSpeechSettings) {
 export const ttsButtonHtml = () =>
   ttsReady() && html`<button type="button" class="msg-tts-btn">${t('tts_read')}</button>`
 
-/** A reading outlasts its button when the list is drawn again. The new button of its answer then stops it. */
+/**
+ * A reading outlasts its button when the list is drawn again, and the new button of its answer then stops it. Without
+ * one, the answer was taken back, and nothing else could stop the reading.
+ */
 export function markReading() {
   const buttons = [...$('messages').querySelectorAll('.msg-tts-btn')]
-  if (reading && !reading.button?.isConnected)
-    reading.button = buttons.findLast((button) => answerOf(button) === reading?.text)
+  if (reading && !reading.button?.isConnected) {
+    const button = buttons.findLast((button) => answerOf(button) === reading?.text)
+    if (reading.button && !button) return ttsStop()
+    reading.button = button
+  }
   for (const button of buttons)
     setTextIfChanged(
       button,
