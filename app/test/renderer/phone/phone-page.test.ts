@@ -242,6 +242,11 @@ test('against a server: a first task, the drawers, the phone app, and pairings t
   await until(() => page.inputValue('#input')).toBe('Send the mail')
   network.restore()
   await shows('[data-message-id]', 'Sent once')
+  expect(await page.evaluate('asked')).toEqual(['ready', 'ready', 'Task completed', 'Task completed', 'ready'])
+  await page.tap('#settings-open')
+  await page.tap('#settings-reconnect') // which loads the page anew, with what was in the field
+  await page.waitForURL(url.origin)
+  await shows('[data-message-id]', 'Sent once')
   await page.tap('#send')
   await until(() => page.inputValue('#input')).toBe('')
   await until(async () => (await bubbles()).slice(-2)).toEqual(['Send the mail', 'Sent once'])
@@ -257,14 +262,7 @@ test('against a server: a first task, the drawers, the phone app, and pairings t
     await page.tap(button)
   }
   await shows('#voice-toast', 'Scan the computer QR code again')
-  expect(await page.evaluate('asked')).toEqual([
-    'ready',
-    'ready',
-    'Task completed',
-    'Task completed',
-    'ready',
-    'update',
-  ])
+  expect(await page.evaluate('asked')).toEqual(['ready', 'ready', 'update'])
 
   network.restore()
   await page.goto(`${url.origin}/#token=wrong`)

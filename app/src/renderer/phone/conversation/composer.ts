@@ -1,5 +1,6 @@
 // Sends a task to the computer, and stops it.
 import { randomSuffix } from '../../../foundation/base/random-suffix.ts'
+import { fieldsOf, parseJsonOrUndefined, textOf } from '../../../foundation/base/unknown-value.ts'
 import { $ } from '../../ui/dom.ts'
 import { showFailure } from '../frame/toast.ts'
 import { call } from '../link/connection.ts'
@@ -7,16 +8,34 @@ import { appendOptimisticUserMessage } from './messages.ts'
 import { isRunningIn, isTaskRunning, setStopping, taskToStop } from './run-state.ts'
 import { abandonLoad, refreshSessions, shownSessionId, showSession } from './sessions.ts'
 
+/** Of this tab, and as long as it is open. Phones drop pages that are out of sight, and reconnecting loads the page anew. */
+const DRAFT_KEY = 'zolvar.mobile.draft'
+
 const field = () => $<HTMLTextAreaElement>('input')
 
-/** Back in the field, for no answer came. It may have arrived all the same: sent again unchanged, it is the same task. */
+/** No answer has come. It may have arrived all the same: sent again unchanged, it is the same task. */
 let unanswered: { text: string; sessionId: string; submissionId: string } | null = null
+
+function keepDraft() {
+  const text = field().value
+  if (!text && !unanswered) return sessionStorage.removeItem(DRAFT_KEY)
+  sessionStorage.setItem(DRAFT_KEY, JSON.stringify({ text, sessionId: shownSessionId(), unanswered }))
+}
+
+/** For the session that it was written for. */
+function restoreDraft() {
+  const draft = fieldsOf(parseJsonOrUndefined(sessionStorage.getItem(DRAFT_KEY) ?? ''))
+  unanswered = draft.unanswered ? (draft.unanswered as typeof unanswered) : null
+  showSession(textOf(draft.sessionId))
+  setText(textOf(draft.text) || (unanswered?.text ?? ''))
+}
 
 function updateComposerTextState() {
   const hasText = $('composer').classList.toggle('has-text', field().value.trim() !== '')
   $('send').classList.toggle('btn-primary', hasText)
   field().style.height = ''
   if (field().value) field().style.height = `${field().scrollHeight}px`
+  keepDraft()
 }
 
 export const hasDraft = () => field().value.trim() !== ''
@@ -39,18 +58,20 @@ async function sendTask() {
   if (isTaskRunning()) return
   const isAgain = unanswered?.text === text && ['', shownSessionId()].includes(unanswered.sessionId)
   const submission = isAgain ? unanswered! : { text, sessionId: shownSessionId(), submissionId: randomSuffix(20) }
-  unanswered = null
+  unanswered = submission
   setText('')
   abandonLoad()
   const message = appendOptimisticUserMessage(text)
   try {
     const { sessionId } = await call('task.submit', submission)
+    unanswered = null
+    keepDraft()
     showSession(sessionId)
     if (!isRunningIn(sessionId)) await refreshSessions().catch(() => {}) // it has ended meanwhile, and stored the message
   } catch (error) {
     message.remove()
-    insertText(text)
     unanswered = submission
+    insertText(text)
     showFailure(error)
   }
 }
@@ -71,6 +92,8 @@ export function initComposer() {
     unanswered = null
     updateComposerTextState()
   })
+  document.addEventListener('visibilitychange', keepDraft)
+  restoreDraft()
   $('stop').addEventListener('click', stopTask)
   $('composer').addEventListener('submit', (event) => {
     event.preventDefault()
