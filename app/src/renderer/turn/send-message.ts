@@ -43,6 +43,8 @@ export interface SendOptions {
   attachments?: PendingAttachment[]
   /** Not refused in a busy session, and leaves the scroll position alone. */
   fromQueue?: boolean
+  /** To whom the text was written, while the session was bound to that peer. Absent: just now. */
+  peerId?: string
   /** The task of the agent service that hears of the refusal or the end. */
   agentServiceRequestId?: string
   /** A turn that the session's goal asks for: nothing is shown or stored for the user. */
@@ -107,9 +109,14 @@ export async function sendMessage(text: string, options: SendOptions = {}): Prom
   }
 }
 
-/** A peer's own message runs as a task in the bound session: sent on, it would bounce between the two machines. */
-function isForPeer(sessionId: string, { agentServiceRequestId, goalTurn, resumeFromRunId }: SendOptions) {
-  return peerLinkForSession(sessionId) !== '' && !agentServiceRequestId && !goalTurn && !resumeFromRunId
+/**
+ * A peer's own message runs as a task in the bound session: sent on, it would bounce between the two machines. What was
+ * written to this machine's agent stays here, though a turn has bound the session since.
+ */
+function isForPeer(sessionId: string, { agentServiceRequestId, goalTurn, resumeFromRunId, ...options }: SendOptions) {
+  const bound = peerLinkForSession(sessionId)
+  const { peerId = bound } = options
+  return bound !== '' && peerId === bound && !agentServiceRequestId && !goalTurn && !resumeFromRunId
 }
 
 function gateSendMessage(text: string, sessionId: string, fromQueue: boolean) {

@@ -127,6 +127,14 @@ test('three agents find each other, talk, lease and meet in a room; one is kille
   await send(page, calling('peer_claim', { action: 'acquire', key: 'src/a.ts' }))
   await answered(page, '先用 peer_send 问 bob 能否让给你')
 
+  // What waits for the end of a turn was written to her own agent, though that turn binds the session to Bob.
+  const both = [calling('peer_send', { peer: 'bob', text: 'say done', expectReply: true }), 'say mine']
+  await page.evaluate(`{
+    const input = document.getElementById('chat-input')
+    for (input.value of ${JSON.stringify(both)}) input.form.requestSubmit()
+  }`)
+  await answered(page, 'ann answers mine')
+
   await showPane()
   await page.click('#bot-layers [data-layer=rooms]')
   await page.fill('#bot-room-title', '修发票')

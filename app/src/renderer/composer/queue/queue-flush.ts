@@ -52,8 +52,8 @@ export const canFlushComposerQueueSession = (sessionId: string) =>
   shouldAutoFlushComposerQueue(sessionId)
 
 /** Answers after the whole turn; false when none was started. */
-const sendItem = (sessionId: string, { text, attachments }: ComposerQueueItem, turnId?: string) =>
-  sendMessage(text, { fromQueue: true, attachments: cloneAttachmentSnapshot(attachments), sessionId, turnId })
+const sendItem = (sessionId: string, { text, attachments, peerId }: ComposerQueueItem, turnId?: string) =>
+  sendMessage(text, { fromQueue: true, attachments: cloneAttachmentSnapshot(attachments), sessionId, turnId, peerId })
 
 const showSendFailure = (error: unknown) =>
   showAgentToast(t('queue_send_failed'), messageOf(error), { variant: 'error' })

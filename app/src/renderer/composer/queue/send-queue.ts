@@ -4,6 +4,7 @@
 import { randomSuffix } from '../../../foundation/base/random-suffix.ts'
 import { fieldsOf, isRecord, listOf, trimmed } from '../../../foundation/base/unknown-value.ts'
 import { onStoredByOtherTab, readStoredJson, writeStored } from '../../core/stored-keys.ts'
+import { peerLinkForSession } from '../../panes/bot/peer-state.ts'
 import { currentSessionId } from '../../sessions/chat-state.ts'
 import { hasPausedRun } from '../../turn/continue-state.ts'
 import { t } from '../../ui/i18n.ts'
@@ -31,6 +32,8 @@ export interface ComposerQueueItem extends ComposerContent {
   rev: number
   /** Queued while a turn was paused already, which it ends like any newer message. */
   endsPause: boolean
+  /** To whom it was written; empty for this machine's agent. That agent may bind the session to a peer meanwhile. */
+  peerId: string
 }
 
 export interface QueuePause {
@@ -61,6 +64,7 @@ function normalizeItem(fields: Record<string, unknown>): ComposerQueueItem {
     updatedAt: Number(fields.updatedAt) || enqueuedAt,
     rev: Math.max(0, Number(fields.rev) || 0),
     endsPause: fields.endsPause === true,
+    peerId: trimmed(fields.peerId),
   }
 }
 
@@ -121,7 +125,8 @@ function setQueue(sessionId: string, items: readonly ComposerQueueItem[]) {
 }
 
 export function enqueueComposerMessage(text: string, attachments: PendingAttachment[]) {
-  const items = [...getComposerQueue(), normalizeItem({ text, attachments, endsPause: hasPausedRun(currentSessionId) })]
+  const circumstances = { endsPause: hasPausedRun(currentSessionId), peerId: peerLinkForSession(currentSessionId) }
+  const items = [...getComposerQueue(), normalizeItem({ text, attachments, ...circumstances })]
   setQueue(currentSessionId, items)
   showAgentToast(t('queue_added'), t('queue_added_body', items.length), { variant: 'info', duration: 3200 })
 }
