@@ -1,7 +1,7 @@
 // Makes the attachments of a message usable: a picture is shown to the model, a file lands in the channel's inbox.
 // One that fails costs a line of explanation, and never the turn.
 
-import { mkdir, readdir, rm, stat, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { extname, join } from 'node:path'
 import { storeVisionImage } from '../../agent/vision/vision-image-store.ts'
 import { headByBytes } from '../../foundation/base/cut-by-bytes.ts'
@@ -22,13 +22,21 @@ const NAME_MAX_BYTES = 200
 const EXTENSION_MAX_BYTES = 16
 const LOGGED_URL_CHARS = 120
 
-export interface AttachmentPlace {
+export interface Inbox {
   userDataPath: string
   channelId: string
-  workspacePath: string
   signal: AbortSignal
   log(line: string): void
 }
+
+export interface TurnPlace {
+  userDataPath: string
+  workspacePath: string
+}
+
+/** Decrypted, in the inbox; or why it is not there. */
+export type FetchedAttachment =
+  { kind: ChannelAttachment['kind']; path: string; originalName: string; size: number } | { problem: string }
 
 interface PreparedAttachment {
   note?: string
@@ -51,19 +59,43 @@ async function pruneInbox(inbox: string) {
   await Promise.allSettled((await readdir(inbox).catch(() => [])).map(dropIfOld))
 }
 
-async function saveInboxFile(bytes: Buffer, name: string, place: AttachmentPlace): Promise<PreparedAttachment> {
-  const inbox = join(place.userDataPath, INBOX_DIR, place.channelId)
-  const path = join(inbox, `${fileStamp()}-${safeFileName(name)}`)
+async function saveInboxFile(bytes: Buffer, originalName: string, { userDataPath, channelId }: Inbox) {
+  const inbox = join(userDataPath, INBOX_DIR, channelId)
+  const path = join(inbox, `${fileStamp()}-${safeFileName(originalName)}`)
   await mkdir(inbox, { recursive: true })
   await writeFile(path, bytes, { flag: 'wx' })
   await pruneInbox(inbox)
-  // Without the mark, a conversation that works on an SSH host would look for it there.
-  const mark = isRemoteWorkspacePath(place.workspacePath) ? LOCAL_PATH_PREFIX : ''
-  return { note: `[附件] ${mark}${path}`, reference: { path, originalName: name, size: bytes.length } }
+  return { path, originalName, size: bytes.length }
+}
+
+async function fetchAttachment(
+  { kind, url, name, aeskey }: ChannelAttachment,
+  inbox: Inbox,
+): Promise<FetchedAttachment> {
+  let failurePrefix = '下载失败：'
+  try {
+    const download = await downloadMedia(url, inbox.signal).catch((error) => {
+      inbox.log(`[channels] 附件下载失败 ${url.slice(0, LOGGED_URL_CHARS)}：${messageOf(error)}`)
+      throw error
+    })
+    failurePrefix = ''
+    const bytes = decryptMedia(download.bytes, aeskey)
+    failurePrefix = '落盘失败：'
+    return { kind, ...(await saveInboxFile(bytes, name || download.name, inbox)) }
+  } catch (error) {
+    return { problem: `[附件] ${failurePrefix}${messageOf(error)}` }
+  }
+}
+
+/** For a message that has just come: its turn may begin when the service has forgotten the addresses. */
+export async function fetchAttachments(attachments: readonly ChannelAttachment[], inbox: Inbox) {
+  const fetched: FetchedAttachment[] = []
+  for (const attachment of attachments) fetched.push(await fetchAttachment(attachment, inbox))
+  return fetched
 }
 
 /** Its bytes say what it is: the storage service calls everything a stream of octets. */
-function takePicture(bytes: Buffer, place: AttachmentPlace): PreparedAttachment {
+function takePicture(bytes: Buffer, place: TurnPlace): PreparedAttachment {
   const mime = sniffImageMimeFromBytes(bytes)
   if (!mime) return { note: `[图片] 解密后不是可识别的图片（${bytes.length} 字节），未进视觉通道` }
   const base64 = bytes.toString('base64')
@@ -72,23 +104,24 @@ function takePicture(bytes: Buffer, place: AttachmentPlace): PreparedAttachment 
   return path ? { imagePart, note: `[图片] ${path}`, reference: { path, mime } } : { imagePart }
 }
 
-async function prepareAttachment({ kind, url, name, aeskey }: ChannelAttachment, place: AttachmentPlace) {
-  let failurePrefix = '下载失败：'
+async function prepareAttachment(fetched: FetchedAttachment, place: TurnPlace): Promise<PreparedAttachment> {
+  if ('problem' in fetched) return { note: fetched.problem }
+  const { kind, ...reference } = fetched
+  if (kind === 'file') {
+    // Without the mark, a conversation that works on an SSH host would look for it there.
+    const mark = isRemoteWorkspacePath(place.workspacePath) ? LOCAL_PATH_PREFIX : ''
+    return { note: `[附件] ${mark}${reference.path}`, reference }
+  }
   try {
-    const download = await downloadMedia(url, place.signal).catch((error) => {
-      place.log(`[channels] 附件下载失败 ${url.slice(0, LOGGED_URL_CHARS)}：${messageOf(error)}`)
-      throw error
-    })
-    failurePrefix = ''
-    const bytes = decryptMedia(download.bytes, aeskey)
-    failurePrefix = '落盘失败：'
-    return kind === 'image' ? takePicture(bytes, place) : await saveInboxFile(bytes, name || download.name, place)
+    const bytes = await readFile(reference.path)
+    await rm(reference.path)
+    return takePicture(bytes, place)
   } catch (error) {
-    return { note: `[附件] ${failurePrefix}${messageOf(error)}` }
+    return { note: `[附件] 落盘失败：${messageOf(error)}` }
   }
 }
 
-export async function prepareAttachments(attachments: readonly ChannelAttachment[], place: AttachmentPlace) {
+export async function prepareAttachments(attachments: readonly FetchedAttachment[], place: TurnPlace) {
   const prepared: PreparedAttachment[] = []
   for (const attachment of attachments) prepared.push(await prepareAttachment(attachment, place))
   return {

@@ -1,5 +1,6 @@
 // Assembles the chat channels. Nothing connects before `startEnabled`.
 import type { Services } from '../services.ts'
+import { fetchAttachments } from './attachments.ts'
 import { createChannelRuntime } from './channel-runtime.ts'
 import { createChannelStore } from './channel-store.ts'
 import { type ChannelTurnDeps, runChannelTurn } from './channel-turn.ts'
@@ -13,6 +14,12 @@ export function bootChannelsRuntime(
   const log = services.log.info
   const store = createChannelStore({ ...services, log })
   const deps = { turnContext: services.turnContext, store, log, notifySessionsChanged }
-  const runtime = createChannelRuntime({ store, log, runTurn: (message) => runChannelTurn(deps, message) })
+  const runtime = createChannelRuntime({
+    store,
+    log,
+    fetchAttachments: (attachments, inbox) =>
+      fetchAttachments(attachments, { ...inbox, userDataPath: services.userData }),
+    runTurn: (message) => runChannelTurn(deps, message),
+  })
   return { channelStore: store, channelRuntime: runtime }
 }

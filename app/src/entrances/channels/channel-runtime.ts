@@ -2,10 +2,12 @@
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { createKeyedQueue } from '../../foundation/base/keyed-queue.ts'
 import { fieldsOf, messageOf } from '../../foundation/base/unknown-value.ts'
+import type { FetchedAttachment, Inbox } from './attachments.ts'
 import type { ChannelStore } from './channel-store.ts'
 import { CHANNEL_ABORTED_NOTE, type ChannelTurnContext } from './channel-turn.ts'
 import { openReply } from './reply.ts'
 import { type InboundMessage, startWecomChannelClient, type WecomClient, type WecomState } from './wecom/client.ts'
+import type { ChannelAttachment } from './wecom/frames.ts'
 
 /** The whole group reads it, so it tells no paths or details. */
 const GENERAL_FAILURE = '处理失败，请稍后再试（原因已记入电脑端的日志）'
@@ -23,6 +25,11 @@ export interface ChannelStatusEntry {
 export interface ChannelRuntimeDeps {
   store: ChannelStore
   log(line: string): void
+  /** Never fails. */
+  fetchAttachments(
+    attachments: readonly ChannelAttachment[],
+    inbox: Omit<Inbox, 'userDataPath'>,
+  ): Promise<FetchedAttachment[]>
   runTurn(context: ChannelTurnContext): Promise<string>
 }
 
@@ -40,10 +47,11 @@ interface RunningChannel {
   busyConversations: number
 }
 
-export function createChannelRuntime({ store, log, runTurn }: ChannelRuntimeDeps) {
+export function createChannelRuntime({ store, log, fetchAttachments, runTurn }: ChannelRuntimeDeps) {
   const running = new Map<string, RunningChannel>()
   /** It outlives a restart of a channel, whose aborted turn may still be ending. */
   const inOrder = createKeyedQueue()
+  const arriving = createKeyedQueue()
   const unfinished = new Set<Promise<void>>()
   const unanswered = new Map<string, Unanswered>()
   let hasEnded = false
@@ -92,13 +100,16 @@ export function createChannelRuntime({ store, log, runTurn }: ChannelRuntimeDeps
     const reply = openReply(channel.client, message)
     const breakOff = () => reply.breakOff(CHANNEL_ABORTED_NOTE)
     stop.signal.addEventListener('abort', breakOff)
-    await inOrder(`${channelId} ${conversationKey}`, async () => {
+    const key = `${channelId} ${conversationKey}`
+    const arrival = arriving(key, () => fetchAttachments(message.attachments, { channelId, signal: stop.signal, log }))
+    await inOrder(key, async () => {
       if (stop.signal.aborted) return
       channel.busyConversations++
       noteUnanswered(channelId, ({ waiting }) => waiting.add(conversationKey))
       let isCutOff = false
       try {
-        const text = await answerOf({ ...message, channelId, sink: reply, signal: stop.signal })
+        const attachments = await arrival
+        const text = await answerOf({ ...message, attachments, channelId, sink: reply, signal: stop.signal })
         const isDelivered = await reply.finish(text)
         if (!isDelivered) log(`[channels] ${channelId} 回复未能送达，全文在电脑端的会话里`)
         isCutOff = !isDelivered && stop.signal.aborted

@@ -6,15 +6,16 @@ import { assertCoreReady, userError } from '../../agent/turn/turn-model.ts'
 import { trimmed } from '../../foundation/base/unknown-value.ts'
 import { bindSessionWorkspace, isReusableSessionRow } from '../../gateway/session-workspace-bind.ts'
 import type { Services } from '../services.ts'
-import { prepareAttachments } from './attachments.ts'
+import { type FetchedAttachment, prepareAttachments } from './attachments.ts'
 import { type ChannelStore, channelNotFound } from './channel-store.ts'
 import type { InboundMessage } from './wecom/client.ts'
 import { type ChannelConversation, switchWorkspace } from './workspace-switch.ts'
 
 export const CHANNEL_ABORTED_NOTE = '（频道任务已中止）'
 
-export interface ChannelTurnContext extends Omit<InboundMessage, 'reply'> {
+export interface ChannelTurnContext extends Omit<InboundMessage, 'reply' | 'attachments'> {
   channelId: string
+  attachments: readonly FetchedAttachment[]
   sink: { push(text: string): void }
   signal: AbortSignal
 }
@@ -75,7 +76,7 @@ export async function runChannelTurn(deps: ChannelTurnDeps, message: ChannelTurn
     return result
   }
 
-  const place = { userDataPath: program.userData, channelId, workspacePath, signal, log }
+  const place = { userDataPath: program.userData, workspacePath }
   const { ledgerNotes, ...attached } = await prepareAttachments(message.attachments, place)
   try {
     const { content } = await runMainTurn({

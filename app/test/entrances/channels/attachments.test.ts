@@ -2,7 +2,7 @@ import { existsSync, readFileSync, utimesSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { decryptFile } from '@wecom/aibot-node-sdk'
 import { expect, test } from 'vitest'
-import { prepareAttachments } from '../../../src/entrances/channels/attachments.ts'
+import { fetchAttachments, prepareAttachments } from '../../../src/entrances/channels/attachments.ts'
 import type { ChannelAttachment } from '../../../src/entrances/channels/wecom/frames.ts'
 import { decryptMedia, MAX_MEDIA_BYTES } from '../../../src/entrances/channels/wecom/media.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
@@ -48,10 +48,12 @@ test('each attachment is stored or explained, and none reaches a local address',
     ['/3', { aeskey: MEDIA_KEY }, /^\[附件\] 解密失败/],
     ['/9', { kind: 'image' }, /^\[图片\] 解密后不是可识别的图片（9 字节）/],
   ]
-  const place = { userDataPath, channelId: 'ch', workspacePath: '', signal: new AbortController().signal, log() {} }
-  const { ledgerNotes, ledgerAttachments, imageParts } = await prepareAttachments(
+  const inTurn = async (attachments: ChannelAttachment[], workspacePath = '') => {
+    const inbox = { userDataPath, channelId: 'ch', signal: new AbortController().signal, log() {} }
+    return prepareAttachments(await fetchAttachments(attachments, inbox), { userDataPath, workspacePath })
+  }
+  const { ledgerNotes, ledgerAttachments, imageParts } = await inTurn(
     cases.map(([path, more]) => ({ kind: 'file', url: `http://media.example${path}`, name: '', aeskey: '', ...more })),
-    place,
   )
   expect(ledgerNotes).toEqual(cases.map(([, , note]) => expect.stringMatching(note)))
   expect(ledgerAttachments.map(({ path }) => readFileSync(join(inbox, basename(path!))).length)).toEqual([
@@ -65,6 +67,6 @@ test('each attachment is stored or explained, and none reaches a local address',
 
   // The tools of a conversation on an SSH host look there, unless a path says otherwise.
   const file: ChannelAttachment = { kind: 'file', url: 'http://media.example/1', name: 'a.txt', aeskey: '' }
-  const onHost = await prepareAttachments([file], { ...place, workspacePath: 'ssh://ann@build/srv' })
+  const onHost = await inTurn([file], 'ssh://ann@build/srv')
   expect(onHost.ledgerNotes).toEqual([expect.stringContaining(`[附件] local:${inbox}`)])
 })

@@ -7,7 +7,11 @@ import { userError } from '../../../src/agent/turn/turn-model.ts'
 import { createChannelRuntime } from '../../../src/entrances/channels/channel-runtime.ts'
 import { createChannelStore } from '../../../src/entrances/channels/channel-store.ts'
 import type { ChannelTurnContext } from '../../../src/entrances/channels/channel-turn.ts'
-import { conversationKeyOf, normalizeInboundBody } from '../../../src/entrances/channels/wecom/frames.ts'
+import {
+  type ChannelAttachment,
+  conversationKeyOf,
+  normalizeInboundBody,
+} from '../../../src/entrances/channels/wecom/frames.ts'
 import { codedError } from '../../../src/foundation/base/coded-error.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
 import { BOT, startWecomService, textFrom } from '../../fixtures/servers/wecom-service.ts'
@@ -33,7 +37,12 @@ async function startChannel(secret = BOT.secret) {
     turns.push(turn)
     return turn.promise
   }
-  const runtime = createChannelRuntime({ store, log, runTurn })
+  const fetched: string[] = []
+  async function fetchAttachments(attachments: readonly ChannelAttachment[]) {
+    fetched.push(...attachments.map(({ url }) => url))
+    return attachments.map(({ url }) => ({ problem: url }))
+  }
+  const runtime = createChannelRuntime({ store, log, fetchAttachments, runTurn })
   onTestFinished(async () => {
     await runtime.stopAll()
     vi.useRealTimers()
@@ -41,7 +50,7 @@ async function startChannel(secret = BOT.secret) {
   runtime.startEnabled()
   const state = () => runtime.statusOf(id)?.state
   await until(() => state() === 'online' || state() === 'error')
-  return { service, store, runtime, id, turns, logged, state }
+  return { service, store, runtime, id, turns, fetched, logged, state }
 }
 
 test("the service's own client takes the test's service for the real one", async () => {
@@ -68,16 +77,17 @@ test('what a message says, and whose conversation it is', () => {
 })
 
 test('a conversation runs one turn at a time, and a repeated message none', async () => {
-  const { service, runtime, id, turns, logged } = await startChannel()
+  const { service, runtime, id, turns, fetched, logged } = await startChannel()
   service.message('r1', { ...textFrom('ann', 'first'), msgid: 'm1' })
   service.message('r1', textFrom('ann', 'repeat'))
   service.message('r2', { ...textFrom('ann', 'repeat'), msgid: 'm1' })
-  service.message('r3', textFrom('ann', 'second'))
+  service.message('r3', { ...textFrom('ann', ''), msgtype: 'image', image: { url: 'expires-soon' } })
   service.message('r4', textFrom('bob', 'beside'))
   service.event('e1', { event: { eventtype: 'enter_chat' } })
   await until(() => service.sent('aibot_respond_welcome_msg').length)
   expect(turns.map(({ text }) => text)).toEqual(['first', 'beside'])
   expect(runtime.statusOf(id)?.busyConversations).toBe(2)
+  expect(fetched).toEqual(['expires-soon'])
 
   for (const text of ['o', 'on', 'one']) turns[0]!.sink.push(text)
   vi.advanceTimersByTime(1000)
@@ -87,6 +97,7 @@ test('a conversation runs one turn at a time, and a repeated message none', asyn
   expect(service.streamOf('r1').map(({ content }) => content)).toEqual(['已收到，正在处理…', 'one', '未配置 API Key'])
   expect(service.answerTo('r4')).toMatch(/^处理失败[^/]*$/)
   expect(logged.join()).toContain('/home/ann/private')
+  expect(turns[2]!.attachments).toEqual([{ problem: 'expires-soon' }])
 
   service.message('r5', textFrom('ann', 'waits'))
   await until(() => service.streamOf('r5').length)
@@ -107,7 +118,12 @@ test('whoever waited when the program was killed is told at its next start, once
   turns[0]!.resolve('yes')
   await until(() => store.getUnanswered(id).length === 1)
 
-  const next = createChannelRuntime({ store, log() {}, runTurn: () => new Promise(() => {}) })
+  const next = createChannelRuntime({
+    store,
+    log() {},
+    fetchAttachments: async () => [],
+    runTurn: () => new Promise(() => {}),
+  })
   next.startEnabled()
   await until(() => service.sent('aibot_send_msg').length)
   const note = { userid: 'bob', text: { content: expect.stringContaining('回答中断了') } }
