@@ -1,4 +1,5 @@
-// How the bytes that console programs write become text: strict UTF-8 first, code page 936 (GBK) where that fails.
+// How the bytes that console programs write become text: strict UTF-8 first, code page 936 (GBK) where that fails. Each
+// line is judged by itself: one command may print files of both kinds, and a stray byte must not garble what is around it.
 
 const strictUtf8 = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true })
 const lenientUtf8 = new TextDecoder('utf-8', { ignoreBOM: true })
@@ -72,16 +73,51 @@ export function createOutputStreamDecoder(): (chunk: Uint8Array | null | undefin
         return text
       }
     }
-    return decodeGbk(keep(bytes, gbkIncompleteTailLen(bytes), true))
+    const lastLine = bytes.lastIndexOf(LINE_FEED) + 1
+    const lines = decodeLines(bytes.subarray(0, lastLine), carryIsGbk)
+    const rest = bytes.subarray(lastLine)
+    if (lastLine > 0 || !carryIsGbk) {
+      const tail = utf8IncompleteTailLen(rest)
+      const text = decodeStrictly(rest.subarray(0, rest.length - tail))
+      if (text !== null) {
+        keep(rest, tail, false)
+        return lines + text
+      }
+    }
+    return lines + decodeGbk(keep(rest, gbkIncompleteTailLen(rest), true))
   }
 }
 
-/** Decodes a whole stretch of output, such as the end of a log file, which may begin inside a character. */
+const LINE_FEED = 0x0a
+
+/** Whole lines. In neither encoding is a line feed a part of another character. */
+function decodeLines(bytes: Uint8Array, startsInGbk = false): string {
+  const texts: string[] = []
+  for (let start = 0; start < bytes.length; ) {
+    const end = bytes.indexOf(LINE_FEED, start) + 1 || bytes.length
+    const line = bytes.subarray(start, end)
+    texts.push((startsInGbk && start === 0 ? null : decodeStrictly(line)) ?? decodeGbk(line))
+    start = end
+  }
+  return texts.join('')
+}
+
+/** Decodes a stretch of output, such as the end of a log file, which may begin and end inside a character. */
 export function decodeConsoleBytes(bytes: Uint8Array): string {
   const text = decodeStrictly(bytes)
   if (text !== null) return text
-  const head = utf8DanglingHeadLen(bytes)
-  return (head > 0 ? decodeStrictly(bytes.subarray(head)) : null) ?? decodeGbk(bytes)
+  const firstLine = bytes.indexOf(LINE_FEED) + 1 || bytes.length
+  const lastLine = Math.max(firstLine, bytes.lastIndexOf(LINE_FEED) + 1)
+  return (
+    decodeCutLine(bytes.subarray(0, firstLine)) +
+    decodeLines(bytes.subarray(firstLine, lastLine)) +
+    decodeCutLine(bytes.subarray(lastLine))
+  )
+}
+
+function decodeCutLine(bytes: Uint8Array): string {
+  const whole = bytes.subarray(utf8DanglingHeadLen(bytes), bytes.length - utf8IncompleteTailLen(bytes))
+  return decodeStrictly(whole) ?? decodeGbk(bytes)
 }
 
 /** A lead byte must follow: GBK characters may also begin with a byte that continues one in UTF-8. */

@@ -15,6 +15,8 @@ for (const [why, chunks, texts] of [
   ['a UTF-8 character cut after its first byte', [bytes('a', [0xe4]), bytes([0xb8, 0xad], 'b')], ['a', '中b']],
   ['a GBK character cut in half', [bytes(ZHONG, [0xce]), bytes([0xc4], 'x')], ['中', '文x']],
   ['UTF-8 again after a complete GBK character', [bytes(ZHONG, 'a'), bytes('中')], ['中a', '中']],
+  ['each line by itself', [bytes('中\n', ZHONG, '\n文\n', [0xe6]), bytes([0x96, 0x87])], ['中\n中\n文\n', '文']],
+  ['a GBK character cut in the last line', [bytes('中\n', ZHONG, [0xce]), bytes([0xc4], '\n文')], ['中\n中', '文\n文']],
   ['an empty chunk keeps what is carried', [bytes([0xe4, 0xb8]), bytes(), bytes([0xad])], ['', '', '中']],
   ['a byte order mark is text', [bytes([0xef, 0xbb, 0xbf], 'a')], ['\ufeffa']],
 ] as const)
@@ -28,6 +30,7 @@ for (const [why, input, text] of [
   ['GBK', bytes(ZHONG, WEN), '中文'],
   ['a start inside a UTF-8 character', bytes([0xb8, 0xad], '文'), '文'],
   ['GBK bytes that look like such a start', bytes([0x81, 0x40], 'a'), '丂a'],
+  ['lines of both, cut at both ends', bytes([0xad], '文\n', ZHONG, '\n中文', [0xe4, 0xb8]), '文\n中\n中文'],
   ['nothing', bytes(), ''],
 ] as const)
   test(`whole: ${why}`, () => expect(decodeConsoleBytes(input)).toBe(text))
