@@ -64,11 +64,11 @@ test('a file stands where it was first edited, with the counts of all its good e
   const changes = collectFileChanges([
     edit('src/a.ts', { summary: 'a.ts · +1 -1' }),
     edit('b.ts', { pending: true }),
-    edit('SRC/A.ts', { diff: diffOf({ added: 4, removed: 2 }) }),
+    edit('/w/src/a.ts', { diff: diffOf({ added: 4, removed: 2 }) }),
     edit('src/a.ts', { summary: '+9 -9', failed: true }),
   ])
   expect(changes).toEqual([
-    { path: 'SRC/A.ts', name: 'A.ts', added: 5, removed: 3, pending: false },
+    { path: '/w/src/a.ts', name: 'a.ts', added: 5, removed: 3, pending: false },
     { path: 'b.ts', name: 'b.ts', added: null, removed: null, pending: true },
   ])
 })

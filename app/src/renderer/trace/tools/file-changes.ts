@@ -4,13 +4,13 @@ import type { EditDiff, LineCounts, TraceTool, TraceToolDiff } from '../../../fo
 import { isLocalPathRef } from '../../../foundation/workspace/host-local.ts'
 import { mergeEditDiffs } from '../../../services/files/changed-lines.ts'
 import { computeLineDiffStats } from '../../../services/files/line-diff.ts'
+import { artifactPathsMatch } from '../../panes/files/workspace-mapping.ts'
 import {
   barePath,
   extractPathFieldsFromArgsBrief,
   isEditToolName,
   isPlausibleArtifactPath,
   lastPathSegment,
-  normWritePath,
   parseWriteToolContentArg,
   resolveToolArgsFromTrace,
 } from './tool-args.ts'
@@ -92,13 +92,16 @@ export function diffOfEdit(tool: TraceTool): EditDiff | null {
 
 /** Where a file was first edited, with what all its edits come to. */
 export function collectFileChanges(tools: readonly TraceTool[]): TraceFileChange[] {
-  const edits = tools
-    .filter(({ name, failed }) => isEditToolName(name) && !failed)
-    .map((tool) => ({ tool, path: canonicalArtifactPathFromTool(tool) }))
-    .filter(({ path }) => path)
-  return [...Map.groupBy(edits, ({ path }) => normWritePath(path)).values()].map((ofFile) => {
-    const { path, tool } = ofFile.at(-1)!
-    const { added = null, removed = null } = mergeEditDiffs(ofFile.flatMap((edit) => diffOfEdit(edit.tool) ?? [])) ?? {}
+  const files: { path: string; tool: TraceTool }[][] = []
+  for (const tool of tools) {
+    const path = isEditToolName(tool.name) && !tool.failed && canonicalArtifactPathFromTool(tool)
+    if (!path) continue
+    const known = files.find(([first]) => artifactPathsMatch(first!.path, path))
+    known ? known.push({ tool, path }) : files.push([{ tool, path }])
+  }
+  return files.map((edits) => {
+    const { path, tool } = edits.at(-1)!
+    const { added = null, removed = null } = mergeEditDiffs(edits.flatMap((edit) => diffOfEdit(edit.tool) ?? [])) ?? {}
     return { path, name: lastPathSegment(path), added, removed, pending: Boolean(tool.pending) }
   })
 }
