@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { compactDiffForTrace } from '../../../src/agent/tool-results/compact-diff.ts'
 import { formatToolArgsBrief } from '../../../src/agent/tool-results/tool-brief.ts'
+import { stoppedToolRow } from '../../../src/agent/tool-results/tool-row.ts'
 import type { TraceTool } from '../../../src/foundation/messages/run-events.ts'
 import {
   formatAgentsMdSideBySideDiffHtml,
@@ -66,6 +67,7 @@ test('a file stands where it was first edited, with the counts of all its good e
     edit('b.ts', { pending: true }),
     edit('/w/src/a.ts', { diff: diffOf({ added: 4, removed: 2 }) }),
     edit('src/a.ts', { summary: '+9 -9', failed: true }),
+    stoppedToolRow(edit('c.ts', { pending: true, toolArgs: { filePath: 'c.ts', content: 'x' } })),
   ])
   expect(changes).toEqual([
     { path: '/w/src/a.ts', name: 'a.ts', added: 5, removed: 3, pending: false },

@@ -1,4 +1,5 @@
 // What an edit row tells of its file: the path, the texts and the counts. Live, stored and old rows keep them in different places.
+import { STOPPED_TOOL } from '../../../agent/tool-results/tool-row.ts'
 import { fieldsOf, textOf, trimmed } from '../../../foundation/base/unknown-value.ts'
 import type { EditDiff, LineCounts, TraceTool, TraceToolDiff } from '../../../foundation/messages/run-events.ts'
 import { isLocalPathRef } from '../../../foundation/workspace/host-local.ts'
@@ -53,6 +54,9 @@ function guessedPath(tool: TraceTool): string {
   return isPlausibleArtifactPath(path) ? path : ''
 }
 
+/** Also of a call that was cut off by a stop: its row tells only what it would have written. */
+export const hasNotWritten = ({ failed, summary }: TraceTool) => Boolean(failed) || summary === STOPPED_TOOL
+
 export const canonicalArtifactPathFromTool = (tool: TraceTool) => provenPath(tool) || guessedPath(tool)
 
 const writtenContent = (tool: TraceTool) => parseWriteToolContentArg(resolveToolArgsFromTrace(tool).content)
@@ -94,7 +98,7 @@ export function diffOfEdit(tool: TraceTool): EditDiff | null {
 export function collectFileChanges(tools: readonly TraceTool[]): TraceFileChange[] {
   const files: { path: string; tool: TraceTool }[][] = []
   for (const tool of tools) {
-    const path = isEditToolName(tool.name) && !tool.failed && canonicalArtifactPathFromTool(tool)
+    const path = isEditToolName(tool.name) && !hasNotWritten(tool) && canonicalArtifactPathFromTool(tool)
     if (!path) continue
     const known = files.find(([first]) => artifactPathsMatch(first!.path, path))
     known ? known.push({ tool, path }) : files.push([{ tool, path }])

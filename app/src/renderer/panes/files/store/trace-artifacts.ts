@@ -8,7 +8,7 @@ import {
 } from '../../../../foundation/messages/run-events.ts'
 import { previewedImagePaths } from '../../../chat/answer/media-paths.ts'
 import { currentSessionId, sessionActiveRuns } from '../../../sessions/chat-state.ts'
-import { collectFileChanges, diffOfEdit } from '../../../trace/tools/file-changes.ts'
+import { collectFileChanges, diffOfEdit, hasNotWritten } from '../../../trace/tools/file-changes.ts'
 import { isEditToolName } from '../../../trace/tools/tool-args.ts'
 import { upgradeAgentTraceRecord } from '../../../turn/records/trace-read-cache.ts'
 import { expireProductsScan } from '../../artifacts/products-scan.ts'
@@ -44,7 +44,7 @@ function rowsInWorkspace(trace: readonly TraceEntry[]): CardRound[] {
 
 /** A write counts once it has succeeded. Until then it is a pending change of the last round. */
 function trackTool(tool: TraceTool, place: Omit<TrackOptions, 'diff'>) {
-  if (tool.failed || tool.pending) return
+  if (tool.pending || hasNotWritten(tool)) return
   const path = artifactPathFromTool(tool)
   if (isDeleteToolName(tool.name)) removeSessionArtifact(path, place)
   else if (isEditToolName(tool.name)) trackArtifact(path, { ...place, diff: diffOfEdit(tool) })
