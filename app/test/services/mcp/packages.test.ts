@@ -92,6 +92,18 @@ test('npm installs a package once, upgrades it, and a failure changes nothing', 
   expect(await mcp.about('t'), 'new arguments hold over an old upgrade').toMatchObject({ version: '1.0.0', args: [] })
 })
 
+test('without a network, a server that follows the latest version starts with the one that is there', async () => {
+  await useRegistry({ tool: ['1.0.0'] })
+  const mcp = startMcp()
+  await mcp.add('t', npx('-y tool@latest'))
+  expect(await mcp.about('t')).toMatchObject({ version: '1.0.0' })
+  await mcp.stop()
+  vi.stubEnv('npm_config_noproxy', '')
+  vi.stubEnv('npm_config_proxy', 'http://127.0.0.1:9')
+  const later = startMcp(mcp)
+  expect(await later.about('t')).toMatchObject({ version: '1.0.0' })
+})
+
 test('the stop ends an installation, and nothing of it passes for installed', async () => {
   await useRegistry({})
   const mcp = startMcp()

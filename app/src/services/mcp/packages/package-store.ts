@@ -16,6 +16,8 @@ import { getMcpNpmPackageMeta, type McpPackageMeta } from './npx-launch.ts'
 const INSTALL_TIMEOUT_MS = 300_000
 const LOOKUP_TIMEOUT_MS = 25_000
 const LOCK_POLL_MS = 200
+/** For npm, where there is something to fall back on. By itself it asks for minutes. */
+const ASK_ONCE = ['--fetch-retries=0', '--fetch-timeout=10000']
 const DIR_NAME_MAX = 60
 /** In a folder for as long as npm works on it. What an installation that was cut off leaves looks whole, and is not. */
 const UNFINISHED_MARK = '.unfinished'
@@ -69,7 +71,7 @@ export function createMcpPackageStore(userDataPath: string) {
     return done
   }
 
-  async function install(root: string, { name, version }: Package) {
+  async function install(root: string, { name, version }: Package, options: readonly string[] = []) {
     const mark = join(root, UNFINISHED_MARK)
     // npm would take each package that has begun to appear for a whole one.
     if (existsSync(mark)) await rm(join(root, 'node_modules'), { recursive: true, force: true })
@@ -77,7 +79,7 @@ export function createMcpPackageStore(userDataPath: string) {
     writeFileSync(mark, '')
     const spec = version ? `${name}@${version}` : name
     try {
-      await npm(['install', '--prefix', root, '--no-audit', '--no-fund', spec], INSTALL_TIMEOUT_MS)
+      await npm(['install', '--prefix', root, '--no-audit', '--no-fund', ...options, spec], INSTALL_TIMEOUT_MS)
       rmSync(mark, { force: true })
     } catch (error) {
       if (!fieldsOf(error).killed) rmSync(mark, { force: true }) // npm has put back what was there
@@ -93,8 +95,21 @@ export function createMcpPackageStore(userDataPath: string) {
     await inTurn(root, () => install(root, wanted))
   }
 
-  /** The server as it is to be started. One whose launch is no package's stays as it is. */
-  async function ensureMcpNpmPackage(server: McpServerConfig): Promise<McpServerConfig> {
+  /** What a tag such as `latest` names is asked anew at every start. Without an answer, the package that is there will do. */
+  async function installNewest(root: string, meta: McpPackageMeta) {
+    if (!readInstalledPackage(root, meta.name) || !/^[a-z]/i.test(meta.version)) return install(root, meta)
+    return install(root, meta, ASK_ONCE).catch((error) => {
+      const installed = readInstalledPackage(root, meta.name)
+      if (!installed) throw error
+      return installed
+    })
+  }
+
+  /**
+   * The server as it is to be started. One whose launch is no package's stays as it is. A start must not fail for want of
+   * a network, as an installation that somebody has asked for must.
+   */
+  async function ensureMcpNpmPackage(server: McpServerConfig, { isStart = false } = {}): Promise<McpServerConfig> {
     const meta = getMcpNpmPackageMeta(server)
     if (!meta) return server
     const root = packageRoot(server.id)
@@ -102,7 +117,8 @@ export function createMcpPackageStore(userDataPath: string) {
       const installed = readInstalledPackage(root, meta.name)
       return installed && (!meta.version || meta.version === installed.version) ? installed : null
     }
-    const { programs } = findInstalled() ?? (await inTurn(root, async () => findInstalled() ?? install(root, meta)))
+    const fetch = () => (isStart ? installNewest(root, meta) : install(root, meta))
+    const { programs } = findInstalled() ?? (await inTurn(root, async () => findInstalled() ?? fetch()))
     // A program that the package does not bring is one that npx must find.
     if (meta.program && !programs.includes(meta.program) && !existsSync(resolveBinPath(root, meta.program)))
       return server

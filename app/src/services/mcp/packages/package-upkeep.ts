@@ -133,7 +133,7 @@ export function createMcpPackageUpkeep(userDataPath: string, store: McpStore) {
   return {
     /** The server as it is to be started. */
     ensureLocalPackage: async (server: McpServerConfig) =>
-      resolveBundledMcpLaunch(server) ?? packages.ensureMcpNpmPackage(server),
+      resolveBundledMcpLaunch(server) ?? packages.ensureMcpNpmPackage(server, { isStart: true }),
     stop: packages.stop,
     getMcpServerConfigForUi,
     checkMcpServerUpdate,
