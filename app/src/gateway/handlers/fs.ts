@@ -62,6 +62,9 @@ export interface LocalWriteResult {
   diff: WriteDiffSummary | null
 }
 
+/** With the texts, which the transport's own answer lacks: without them nobody could see what was changed. */
+type HostWriteResult = Omit<RemoteWriteResult, 'diff'> & Pick<LocalWriteResult, 'diff'>
+
 type EditParams = EditArgs & Pick<WriteParams, 'undoSessionId' | 'undoTurnId'>
 
 /** Runs a write's last step, which replaces the file, when its turn has come. */
@@ -153,7 +156,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     params: WriteParams,
     inOrder: InOrder,
     question: WriteQuestion = { act: params.encoding === 'base64' ? undefined : params.data },
-  ): Promise<LocalWriteResult | RemoteWriteResult> {
+  ): Promise<LocalWriteResult | HostWriteResult> {
     assertFsWriteEnabled()
     const { data, encoding } = params
     if (encoding !== 'base64' && typeof data !== 'string')
@@ -213,12 +216,12 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     params: WriteParams & { data: string },
     inOrder: InOrder,
     question: WriteQuestion,
-  ) {
+  ): Promise<HostWriteResult> {
     const { data, encoding } = params
     const isText = encoding !== 'base64'
     const absPath = remote.resolve(filePath)
     await askAboutAgent(absPath, { ...question, remote: true })
-    const { before, place, written } = await inOrder(
+    const { before, known, place, written } = await inOrder(
       () => hostFileKey(absPath),
       async () => {
         const key = hostFileKey(absPath)
@@ -228,7 +231,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
         const place = await deps.locateUndoWrite(params, absPath, true)
         const written = await onHost(filePath, remote, () => remote.writeFile(filePath, data, encoding, known))
         if (isCallByUser()) noteUserSave(key)
-        return { before, place, written }
+        return { before, known, place, written }
       },
     )
 
@@ -240,7 +243,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
       )
     if (isText) refreshDiagnosticsOnHost(path)
     captureUndo(params, before, place)
-    return written
+    return { ...written, diff: isText ? summarizeLineDiff(known ?? null, data) : null }
   }
 
   /** What the user has saved since the agent's turn began is not replaced unseen. */

@@ -150,7 +150,8 @@ test.each(places)('an edit keeps every byte that it was not asked to change, %s'
   const { fs, put, get, captured } = openWorkspace(place)
   put('a.c', '\uFEFF中文 x\r\nend\r\n')
   const done = await fs['fs.edit_file']({ path: 'a.c', oldString: 'x\nend', newString: 'y\nend', ...turn })
-  expect(done).toMatchObject({ ok: true, operation: 'edit', replacements: 1, diff: { added: 1, removed: 1 } })
+  const texts = { beforeText: '\uFEFF中文 x\r\nend\r\n', afterText: '\uFEFF中文 y\r\nend\r\n' } // or nobody sees the change
+  expect(done).toMatchObject({ ok: true, replacements: 1, diff: { added: 1, removed: 1, created: false, ...texts } })
   expect(get('a.c').toString()).toBe('\uFEFF中文 y\r\nend\r\n')
   expect(captured).toMatchObject([{ beforeText: '\uFEFF中文 x\r\nend\r\n', encoding: 'utf8' }])
 

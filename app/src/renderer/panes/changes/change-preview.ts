@@ -1,5 +1,6 @@
 // The diff of the file that is selected in the changes pane.
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
+import { computeLineDiffStats } from '../../../services/files/line-diff.ts'
 import { hasDiffTexts } from '../../trace/tools/trace-diff.ts'
 import { $ } from '../../ui/dom.ts'
 import { t } from '../../ui/i18n.ts'
@@ -26,12 +27,13 @@ export function clearSessionChangePreview() {
   showDiffNote(view(), t('changes_pick_one'))
 }
 
-/** A file whose text was not kept is compared as it is now with nothing. */
+/** Where no text was kept, the file as it is now stands for it, if all its lines count as added. */
 async function readDiff(change: PreviewedChange) {
   const { path, diff } = change
   const merged = await readArtifactDiff(change)
-  if (merged || !(diff?.added || diff?.removed)) return merged
-  return { created: true, afterText: (await readArtifactFileRpc(path)).data }
+  if (merged || !diff?.added || diff.removed) return merged
+  const { data } = await readArtifactFileRpc(path)
+  return computeLineDiffStats(null, data).added === diff.added ? { created: true, afterText: data } : null
 }
 
 export async function showSessionChangePreview(change: PreviewedChange, onMissing: () => void) {
