@@ -30,8 +30,8 @@ export interface SshEndpoint {
 type EndpointFields = { host?: unknown; port?: unknown; username?: unknown }
 
 const DEFAULT_SSH_PORT = 22
-// The form without the two slashes is read from old records and never written.
-const SSH_URI = /^ssh:(?:\/\/)?([^@/]+)@([^/:]+)(?::(\d+))?(\/.*)?$/is
+// The form without the two slashes is read from old records and never written. An IPv6 address stands in brackets.
+const SSH_URI = /^ssh:(?:\/\/)?([^@/]+)@(\[[^\]/]+\]|[^/:]+)(?::(\d+))?(\/.*)?$/is
 const WORKTREE_AT_END = /[\\/]\.zolvar[\\/]worktrees[\\/][^\\/]+(?:[\\/][^\\/]+)?$/i
 // The role after the id is optional; a further worktree that begins there is no role.
 const WORKTREE_ANYWHERE =
@@ -78,7 +78,7 @@ export function parseWorkspaceInput(input: unknown): WorkspaceTarget | null {
   const [, username, host, port, remotePath] = SSH_URI.exec(text) ?? []
   if (!username || !host) return null
   try {
-    return sshTarget(host, port, decodeURIComponent(username), remotePath)
+    return sshTarget(host.replace(/^\[|\]$/g, ''), port, decodeURIComponent(username), remotePath)
   } catch {
     return null // a malformed percent escape
   }
@@ -117,7 +117,8 @@ export function buildSshUri(target: WorkspaceTarget | null | undefined): string 
   const username = target.username.replace(/[%@/]/g, encodeURIComponent)
   const port = portOf(target.port)
   const portText = port === DEFAULT_SSH_PORT ? '' : `:${port}`
-  return `ssh://${username}@${target.host}${portText}${normalizeRemotePath(target.remotePath)}`
+  const host = target.host.includes(':') ? `[${target.host}]` : target.host
+  return `ssh://${username}@${host}${portText}${normalizeRemotePath(target.remotePath)}`
 }
 
 /** The text that session and conversation records keep. */

@@ -67,6 +67,8 @@ test('the stored form comes back, also from former versions', () => {
 
 test('a URI always names the same account and host again', () => {
   expect(target.buildSshUri(ssh({ username: 'ci+bot' }))).toBe('ssh://ci+bot@host/srv')
+  const v6 = ssh({ host: 'fe80::1', port: 2222 })
+  expect(target.parseWorkspaceInput(target.buildSshUri(v6))).toEqual(v6)
   for (const username of ['ann@corp.example', '100%', 'a/b', 'ci%2Bbot', '张三']) {
     expect(target.parseWorkspaceInput(target.buildSshUri(ssh({ username })))).toEqual(ssh({ username }))
   }
