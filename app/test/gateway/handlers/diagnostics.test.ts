@@ -148,6 +148,26 @@ test('checkers stand in for a missing server, and one that fails keeps what it f
   expect(await problems()).toContain(`${ODD_NAME}.js:1 no-debugger`)
 })
 
+test('tsc calls only those files clean that it has looked at', async () => {
+  const { gateway, untilProblems, write, errorsIn, scan } = openProject(
+    {
+      'tsconfig.json': '{ "files": [], "references": [{ "path": "./tsconfig.app.json" }] }',
+      'tsconfig.app.json': TSCONFIG.replace(/\}\s*$/, ', "include": ["src"] }'),
+      'src/a.ts': WRONG_TS,
+      'outside.ts': WRONG_TS,
+    },
+    { typescript: { command: '/no/such/server', shell: false } },
+  )
+  expect(await scan()).toMatchObject({ errorCount: 1 })
+  expect(await errorsIn('src/a.ts')).toEqual(['a.ts TS2322'])
+  await write('src/b.ts', 'export const open = (1\n') // types are looked at only once all files can be read
+  await untilProblems(['src/a.ts:1 TS2322', 'src/b.ts:2 TS1005'])
+  expect(await scan()).toMatchObject({ errorCount: 1 })
+  await untilProblems(['src/a.ts:1 TS2322', 'src/b.ts:2 TS1005'])
+  const unknown = await gateway.invokeRpc('workspace.diagnostics', { files: ['outside.ts'], listedOnly: true })
+  expect(unknown).toMatchObject({ items: [], skipped: [{ reason: 'check_failed' }] })
+})
+
 test('definitions, references, hover and symbols', async () => {
   const { query } = openProject({
     'tsconfig.json': TSCONFIG,

@@ -16,7 +16,7 @@ test('on a host one check serves all changed files, follows only a change, and r
   const host = { stamps: '1 5 a.ts\n1 5 b.ts\n', isSlow: false, checks: 0, atOnce: 0 }
   async function sshExec(command: string) {
     if (command.includes('ls -1d')) return { code: 0, stdout: 'tsconfig.json\n', stderr: '' }
-    if (!command.startsWith('npx')) return { code: 0, stdout: `${host.stamps}\0`, stderr: '' }
+    if (!command.includes('npx')) return { code: 0, stdout: `${host.stamps}\0`, stderr: '' }
     host.checks++
     expect(++host.atOnce).toBe(1)
     await new Promise((resolve) => setTimeout(resolve, 1000))

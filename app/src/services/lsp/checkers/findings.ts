@@ -33,6 +33,10 @@ export interface CheckerFindings {
   /** Where it ran. */
   projectRoot: string
   records: ReportedDiagnostic[]
+  /** The files of which it can tell, where it does not look at all that it is asked about. */
+  judged?: string[]
+  /** An error kept it from looking at the other files. */
+  isCutShort?: boolean
 }
 
 /** A checker that did not run has found nothing, which is not the same as a clean file. */
@@ -71,6 +75,12 @@ export function pathsMatch(reported: string, target: string, projectRoot: string
   // cargo counts from the top of its own workspace, which may lie above the crate.
   return foldersUpFrom(projectRoot).some((folder) => fileKey(absolutePath(reported, folder)) === wanted)
 }
+
+export const NOT_JUDGED = 'tsc 没有检查这个文件的类型：它不在 tsconfig 的范围内，或别处的语法错误中断了检查'
+
+/** Without findings, only a file that was looked at is clean. A plain script may well be none of tsc's business. */
+export const isJudged = ({ judged, projectRoot }: CheckerFindings, target: string) =>
+  !judged || !/\.[cm]?tsx?$/i.test(target) || judged.some((file) => pathsMatch(file, target, projectRoot))
 
 const withoutFile = ({ file: _, ...diagnostic }: ReportedDiagnostic): LspDiagnostic => diagnostic
 

@@ -9,7 +9,7 @@ import { pythonAnalysisSettings, type ServerKey } from '../language-registry.ts'
 import { absolutePath, foldersUpFrom, relativeTo } from '../paths.ts'
 import { isSetUpFor } from '../project-roots.ts'
 import type { ToolCommand } from '../tool-process.ts'
-import { type CheckerCall, checkerCall } from './checker-calls.ts'
+import { type CheckerCall, callChecker, checkerCall } from './checker-calls.ts'
 import { type ProcessOptions, resolveCheckerCommand, runProcess } from './checker-process.ts'
 import { type CheckerRun, checkerFailure, type Linter, type ScanEngine, targetArgument } from './findings.ts'
 import {
@@ -47,14 +47,19 @@ export type LocalCheckers = ReturnType<typeof createLocalCheckers>
 const failureOf = (error: unknown) => checkerFailure(messageOf(error))
 
 async function run(name: string, tool: ToolCommand, call: CheckerCall, options: ProcessOptions): Promise<CheckerRun> {
-  const output = await runProcess({ ...tool, args: [...tool.args, ...call.args] }, options)
-  const records = call.read(output)
-  if (!records) return checkerFailure(`${name} 执行失败（退出码 ${output.code}）`, output)
+  const found = await callChecker(call, (args) => runProcess({ ...tool, args: [...tool.args, ...args] }, options))
+  if ('failed' in found) return checkerFailure(`${name} 执行失败（退出码 ${found.failed.code}）`, found.failed)
   // A checker names files by their real place, which may lie behind a link.
   const { cwd } = options
   const realRoot = await realpath(cwd)
   const seenFromRoot = (file: string) => relativeTo(realRoot, absolutePath(file, realRoot)) || file
-  return { ok: true, projectRoot: cwd, records: records.map((found) => ({ ...found, file: seenFromRoot(found.file) })) }
+  return {
+    ...found,
+    ok: true,
+    projectRoot: cwd,
+    records: found.records.map((record) => ({ ...record, file: seenFromRoot(record.file) })),
+    judged: found.judged?.map(seenFromRoot),
+  }
 }
 
 const runEngine = (engine: ScanEngine, call: CheckerCall, options: ProcessOptions) =>

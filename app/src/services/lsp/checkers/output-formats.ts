@@ -67,6 +67,25 @@ export const parseTscOutput: OutputReader = (output) =>
     output,
   )
 
+/** Any of these ends a run of tsc before it looks at types: of the parser, and of a configuration that it can't use. */
+const PARSER_CODE = /^TS(?:100[2-5]|1010|1109|1110|112[4-9]|113\d|114[0146]|116[01]|1185|138[12]|143\d|17008|17014)$/
+const isUnusableConfig = (records: ReportedDiagnostic[]) =>
+  records.length > 0 && records.every(({ code }) => /^TS5\d{3}$/.test(code))
+
+/** With `--listFiles`: what the project consists of, without its packages. */
+export function filesJudgedByTsc(output: CheckerOutput, records: ReportedDiagnostic[]) {
+  const isCutShort = records.some(({ code }) => PARSER_CODE.test(code)) || isUnusableConfig(records)
+  const named = records.map(({ file }) => file)
+  if (isCutShort) return { isCutShort, judged: named }
+  const listed = linesOf(output).filter((line) => /^(?:\/|[a-z]:\/)(?!.*\/node_modules\/).+\.\w+$/i.test(line))
+  return { judged: [...named, ...listed] }
+}
+
+export function referencesOf({ stdout }: CheckerOutput): string[] {
+  const config = parseJsonOrUndefined(stdout.slice(stdout.indexOf('{'), stdout.lastIndexOf('}') + 1))
+  return listOf(fieldsOf(config).references).flatMap((reference) => textOf(fieldsOf(reference).path) || [])
+}
+
 export const parsePyrightTextOutput: OutputReader = (output) =>
   unlessFailed(
     linesLike(PYRIGHT_FORM, output).map((found) => recordOf('pyright', found)),

@@ -1,7 +1,7 @@
 // The checker runs on an SSH host, and the probe that tells which checkers a project there is set up for.
 import { codeOf, messageOf } from '../../../foundation/base/unknown-value.ts'
 import { shellQuoteSingle } from '../../../foundation/workspace/remote-path.ts'
-import { checkerCall, PACKAGE_RUNNER_ARGS, PYTHON_ENVIRONMENTS } from './checker-calls.ts'
+import { callChecker, checkerCall, PACKAGE_RUNNER_ARGS, PYTHON_ENVIRONMENTS } from './checker-calls.ts'
 import {
   type CheckerFailure,
   type CheckerOutput,
@@ -67,6 +67,10 @@ function programOf(engine: RemoteEngine): string {
   return `env PATH=${PYTHON_ENVIRONMENTS.map((dir) => `${dir}/bin`).join(':')}:"$PATH" ruff`
 }
 
+/** A host's answer has room for the findings, but not for the name of each file of each package. */
+const withoutPackageFiles = (command: string) =>
+  `output=$(${command}); code=$?; printf '%s\\n' "$output" | grep -v '^/.*/node_modules/.*[.][a-z]*$'; exit $code`
+
 /** One command for all the files; without any, for the whole project. Never fails. */
 export async function runRemoteChecker(
   engine: RemoteEngine,
@@ -75,12 +79,16 @@ export async function runRemoteChecker(
 ): Promise<CheckerRun> {
   const { sshExec, root, timeoutMs } = project
   const files = targets.map((target) => targetArgument(target, root))
-  const { args, read } = checkerCall(engine, files)
-  const words = args.map((arg) => (files.includes(arg) ? shellQuoteSingle(arg) : arg))
+  const call = checkerCall(engine, files)
+  function run(args: string[]) {
+    const words = args.map((arg) => (call.args.includes(arg) && !files.includes(arg) ? arg : shellQuoteSingle(arg)))
+    const command = `${programOf(engine)} ${words.join(' ')} 2>&1`
+    return sshExec(engine === 'tsc' ? withoutPackageFiles(command) : command, root, timeoutMs)
+  }
   try {
-    const output = await sshExec(`${programOf(engine)} ${words.join(' ')} 2>&1`, root, timeoutMs)
-    const records = read(output)
-    return records ? { ok: true, projectRoot: root, records } : checkerFailure(DID_NOT_RUN[engine](output.code), output)
+    const found = await callChecker(call, run)
+    if ('failed' in found) return checkerFailure(DID_NOT_RUN[engine](found.failed.code), found.failed)
+    return { ...found, ok: true, projectRoot: root }
   } catch (error) {
     return { ...checkerFailure(messageOf(error)), ...(codeOf(error) === 'SSH_EXEC_TIMEOUT' && { timedOut: true }) }
   }

@@ -1,7 +1,7 @@
 // Runs the checkers of a workspace over all of it, so that the store also knows the files that nobody opened or changed.
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { workspaceStoreKey } from '../../../foundation/workspace/target.ts'
-import { type CheckerFindings, type CheckerRun, groupByFile, type ScanEngine } from '../checkers/findings.ts'
+import { type CheckerFindings, type CheckerRun, groupByFile, isJudged, type ScanEngine } from '../checkers/findings.ts'
 import type { LocalCheckers } from '../checkers/local-checkers.ts'
 import { runRemoteChecker, type SshExec } from '../checkers/remote-checkers.ts'
 import { type LspSettings, limitsOf, type RequestLimits } from '../lsp-settings.ts'
@@ -91,7 +91,9 @@ export function createProjectScans(deps: ProjectScansDeps) {
     const isCurrent = ({ file }: { file: string }) => !stateOf(root).changed.has(fileKey(file))
     const items = groupByFile(findings, limits)
     const layer = { language: LANGUAGES[engine], server: `${engine}-project`, source: 'project_scan' }
-    for (const { file } of store.snapshot(root).filter(isCurrent)) store.removeLayers(root, file, [engine])
+    const known = store.snapshot(root).filter(isCurrent)
+    for (const { file } of known)
+      if (!findings.isCutShort || isJudged(findings, file)) store.removeLayers(root, file, [engine])
     for (const item of items.filter(isCurrent)) store.upsertEngineLayer(root, engine, { ...layer, ...item })
     const severities = items.flatMap(({ diagnostics }) => diagnostics.map(({ severity }) => severity))
     return {

@@ -8,6 +8,8 @@ import {
   type CheckerRun,
   checkerFailure,
   findingsOfFile,
+  isJudged,
+  NOT_JUDGED,
   type RemoteEngine,
 } from '../checkers/findings.ts'
 import {
@@ -159,7 +161,8 @@ export function createRemoteDiagnosis({ store, log }: RemoteDiagnosisDeps) {
       if (!run.ok) failures.push(engineFailure(engine, run))
       const layer = { language: LANGUAGES[engine], server: `${engine}-cli-remote`, source }
       for (const file of targets)
-        if (run.ok)
+        if (run.ok && !isJudged(run, file)) errors.set(file, NOT_JUDGED)
+        else if (run.ok)
           store.upsertEngineLayer(root, engine, { ...layer, file, diagnostics: findingsOfFile(run, file, limits) })
         else if (!errors.has(file)) errors.set(file, run.error)
     }
