@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { cpSync, existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { ScriptedAnswer } from '../../fixtures/agent/model-service.ts'
@@ -71,6 +71,16 @@ test('skills are made, installed, read, changed and deleted, in the page and by 
   await page.click('.question [data-answer=ok]')
   await tile('Tea').waitFor({ state: 'detached' })
   expect(existsSync(folder('Tea'))).toBe(false)
+
+  // A copy has the key of the skill that it was made from, which stays on when the copy goes.
+  cpSync(folder('Juice'), folder('Juice copy'), { recursive: true })
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('Alt+K')
+  await page.locator(`[data-delete="${folder('Juice copy')}"]`).click()
+  await page.click('.question [data-answer=ok]')
+  await until(() => existsSync(folder('Juice copy'))).toBe(false)
+  await until(() => tile('Juice').count()).toBe(1)
+  await tile('Juice').getByText('已启用').waitFor()
 
   await page.keyboard.press('Escape')
   await page.hover('.msg-turn')

@@ -90,9 +90,10 @@ async function deleteSkillItem(skill: ListedSkill) {
   const question = t('skill_delete_question', skill.name) + (skill.deletable ? '' : `\n${t('skill_hide_note')}`)
   if (!(await confirmDialog(question))) return
   try {
-    await setSkillEnabledFlag(skill.id, false)
     if (skill.deletable) await bridge.deleteSkill?.({ dir: skill.dir })
     else hideSkill(skill)
+    const isShared = scannedSkills?.some(({ id, dir }) => id === skill.id && dir !== skill.dir)
+    if (!isShared) await setSkillEnabledFlag(skill.id, false)
   } catch (error) {
     await alertDialog(t('grid_delete_failed', messageOf(error)))
   }
