@@ -9,7 +9,7 @@ import type { LocalGateway } from '../local-gateway.ts'
 import type { OfSession } from './worktree-actions.ts'
 
 export interface SessionCopyDeps {
-  gateway: Pick<LocalGateway, 'activeSessionId' | 'getSessionWorkspaceTarget'>
+  gateway: Pick<LocalGateway, 'activeSessionId' | 'getSessionWorkspaceTarget' | 'hydrateSessionWorkspaceContext'>
   sshConnectionPool: Pick<SshConnectionPool, 'getConnectedManager'>
 }
 
@@ -31,11 +31,12 @@ export type SessionCopyActions = ReturnType<typeof createSessionCopyActions>
 
 export function createSessionCopyActions({ gateway, sshConnectionPool }: SessionCopyDeps) {
   /** Never another session's or another host's copy, and never a new connection. */
-  function resolveRemoteSessionWorktree(
+  async function resolveRemoteSessionWorktree(
     request: OfSession,
-  ): { ok: true; sessionId: string; wtPath: string; branch: string; host: WorktreeHost } | SessionCopyFailure {
+  ): Promise<{ ok: true; sessionId: string; wtPath: string; branch: string; host: WorktreeHost } | SessionCopyFailure> {
     const sessionId = (request.sessionId || gateway.activeSessionId || '').trim()
     if (!sessionId) return failure('no_session', '没有活动会话')
+    await gateway.hydrateSessionWorkspaceContext(sessionId) // it need not have been viewed since the start
     const target = gateway.getSessionWorkspaceTarget(sessionId)
     if (target?.kind !== 'ssh') return failure('not_remote', '当前会话不是 SSH 远程工作区')
     const wtPath = normalizeRemotePath(target.remotePath)
@@ -48,7 +49,7 @@ export function createSessionCopyActions({ gateway, sshConnectionPool }: Session
 
   return {
     async preview(request: OfSession) {
-      const copy = resolveRemoteSessionWorktree(request)
+      const copy = await resolveRemoteSessionWorktree(request)
       if (!copy.ok) return copy
       try {
         const preview = await previewRemoteWorktree(copy.host, copy)
@@ -59,7 +60,7 @@ export function createSessionCopyActions({ gateway, sshConnectionPool }: Session
     },
 
     async apply(request: OfSession) {
-      const copy = resolveRemoteSessionWorktree(request)
+      const copy = await resolveRemoteSessionWorktree(request)
       if (!copy.ok) return copy
       const { sessionId, host } = copy
       try {

@@ -22,6 +22,14 @@ export const SESSIONS_LABELS = {
     'Delete this conversation? Its messages, folded archives and run records go with it. This can’t be undone.\n\n' +
       'To only take it off the list, choose “Archive”: nothing is lost, and Settings → Sessions restores it.',
   ],
+  delete_copy_work: [
+    '\n\n在 SSH 主机上的副本里，还有 %d 个文件的改动没有应用到项目。删除对话后只能到主机上自己取回，它们留在 %s。',
+    '\n\nChanges to %d files in its copy on the SSH host have not been applied to the project. Once the conversation is gone, you can only fetch them on the host yourself: they stay in %s.',
+  ],
+  delete_copy_unknown: [
+    '\n\n它在 SSH 主机上有自己的副本，现在读不到：里面可能还有没应用到项目的改动。',
+    '\n\nIts copy on the SSH host can’t be read now: it may hold changes that have not been applied to the project.',
+  ],
   delete_chat_failed: ['删除对话失败', 'Could not delete the conversation'],
   remove_folder: ['移除此工作空间', 'Remove this workspace'],
   remove_folder_confirm: [

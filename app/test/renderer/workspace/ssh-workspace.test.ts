@@ -212,6 +212,12 @@ testSsh('a folder on a server is worked in as one of this machine', async () => 
   await until(() => page.textContent('#ssh-panel-state')).toBe('已连接')
   expect(await page.textContent('#ssh-panel-folder')).toBe(worktree)
 
+  // Nobody but the session can apply what is left in its copy.
+  await page.locator('.history-row.active').hover()
+  await page.locator('.history-row.active').getByText('×').click()
+  await page.getByText(/个文件的改动没有应用到项目/).waitFor()
+  await page.click('[data-answer=cancel]')
+
   // The daemon ends with the program, and the next start finds everything in place.
   await app.program.quit()
   await until(() => [...host.daemons(), ...host.cores()]).toEqual([])
