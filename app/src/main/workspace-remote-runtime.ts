@@ -51,7 +51,7 @@ export function bootWorkspaceRemoteRuntime(
       terminalPool.killForRemoteEndpoint(endpointKey)
       invalidateRemoteAgentsForEndpoint(endpointKey)
       gateway.broadcastEvent('ssh.connection_changed')
-      sshReconnect.scheduleSshAutoReconnect('connection_closed')
+      sshReconnect.scheduleAfterClose(endpointKey)
     },
   })
   const sshSessionManager = sshPool.createFacade(() => gateway.getEffectiveWorkspaceTarget())
@@ -77,7 +77,7 @@ export function bootWorkspaceRemoteRuntime(
   gateway.setRemoteDisconnectGuard(transport.anyRemoteLeaseHeld)
   try {
     gateway.start()
-    sshReconnect.scheduleSshAutoReconnect('startup')
+    sshReconnect.scheduleAtStart()
   } catch (error) {
     log.error(`本地 Gateway 启动失败: ${messageOf(error)}`) // it still answers the calls of this process
   }

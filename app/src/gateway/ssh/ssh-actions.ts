@@ -32,7 +32,7 @@ export interface SshActionsDeps {
   sshPool: SshConnectionPool
   remoteGatewayPool: Pick<RemoteGatewayPool, 'stopForEndpoint'>
   transport: Pick<SessionRemoteTransport, 'listLeaseSessionIdsForTarget' | 'dropLeasesForTarget'>
-  sshReconnect: Pick<SshReconnect, 'suppressSshReconnect'>
+  sshReconnect: Pick<SshReconnect, 'giveUp'>
   sshSessionManager: SshFacade
   credentialsStore: SshCredentialsStore
   portForwardManager: PortForwardManager
@@ -120,7 +120,6 @@ export function createSshActions(deps: SshActionsDeps) {
 
   /** The workspace stays on its host, and shows as not connected. */
   async function disconnect({ force }: { force?: boolean } = {}, asker?: Asker) {
-    deps.sshReconnect.suppressSshReconnect()
     const workspace = workspaceOf(asker)
     const newest = pool.findConnectedEndpoint()
     const target =
@@ -130,6 +129,7 @@ export function createSshActions(deps: SshActionsDeps) {
       const leaseCount = leasedSessions.length
       if (leaseCount && force !== true)
         return { ok: true as const, kept: true, reason: 'background_lease', leasedSessions, leaseCount }
+      deps.sshReconnect.giveUp(target)
       transport.dropLeasesForTarget(target)
       // A reconnect that is under way must not find the connection, or it starts the host's agent again.
       const lastWork = () => deps.remoteGatewayPool.stopForEndpoint(target)

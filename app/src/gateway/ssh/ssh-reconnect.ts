@@ -3,7 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { mapWithConcurrency } from '../../foundation/base/map-with-concurrency.ts'
 import { codeOf, fieldsOf, messageOf, textOf } from '../../foundation/base/unknown-value.ts'
 import type { Log } from '../../foundation/logs/log.ts'
-import { type SshTarget, sshGatewayKey } from '../../foundation/workspace/target.ts'
+import { type SshTarget, sshGatewayKey, sshTargetKey } from '../../foundation/workspace/target.ts'
 import {
   invalidateRemoteAgentClient,
   type RemoteAgentHealResult,
@@ -40,7 +40,6 @@ interface SshReconnectEntry {
 export type SshReconnect = ReturnType<typeof createSshReconnect>
 
 const RECONNECT_DELAY_MS = 2500
-const SUPPRESS_MS = 10_000
 const SETTLE_MS = 350
 const BATCH_SIZE = 2
 /** A host that restarts is away for longer than the first pause. The last one is repeated until the host is back. */
@@ -61,8 +60,11 @@ const HOST_IS_AWAY = [
 export function createSshReconnect({ gateway, transport, runtime, onReconnected, log, ...ssh }: SshReconnectDeps) {
   let timer: NodeJS.Timeout | undefined
   let retryTimer: NodeJS.Timeout | undefined
-  let suppressedUntil = 0
   let disposed = false
+  /** Endpoints that the user has closed, or that refuse the login: they stay away until somebody connects them. */
+  const givenUp = new Set<string>()
+  /** They are tried again. */
+  const away = new Set<string>()
 
   async function tryReconnectSshTarget({ target, sessionId }: SshReconnectEntry, reason: string) {
     const result = await tryAutoReconnectSsh(target, { ...ssh, log: log.info })
@@ -99,33 +101,49 @@ export function createSshReconnect({ gateway, transport, runtime, onReconnected,
   }
 
   /** The window's first; one entry for each folder. */
-  function collectSshReconnectEntries(): SshReconnectEntry[] {
+  function collectSshReconnectEntries(endpoints?: Set<string>): SshReconnectEntry[] {
     const target = runtime.getShownSshTarget()
     const shown = target ? [{ target, sessionId: gateway.activeSessionId }] : []
-    const byFolder = Map.groupBy([...shown, ...transport.getLeasedTargets()], (entry) => sshGatewayKey(entry.target))
+    const wanted = [...shown, ...transport.getLeasedTargets()].filter((entry) => {
+      const key = sshTargetKey(entry.target)
+      return !givenUp.has(key) && (!endpoints || endpoints.has(key))
+    })
+    const byFolder = Map.groupBy(wanted, (entry) => sshGatewayKey(entry.target))
     return [...byFolder.values()].flatMap((entries) => entries.slice(0, 1))
   }
 
-  /** Answers the failures: a host that is away does not keep the others from being tried. */
-  async function reconnectActiveAndLeasedSsh(reason: string): Promise<unknown[]> {
-    const entries = collectSshReconnectEntries()
-    const failures: unknown[] = []
+  /** What becomes of one host changes nothing for the others. */
+  async function reconnectActiveAndLeasedSsh(reason: string, endpoints?: Set<string>) {
+    const entries = collectSshReconnectEntries(endpoints)
+    for (const { target } of entries) away.delete(sshTargetKey(target))
+    function noteFailure(target: SshTarget, error: unknown) {
+      log.warn(`SSH 自动重连失败: ${messageOf(error)}`)
+      const kind = HOST_IS_AWAY.includes(codeOf(error)) ? away : givenUp
+      kind.add(sshTargetKey(target))
+    }
     const results = await mapWithConcurrency(entries, BATCH_SIZE, (entry) =>
-      tryReconnectSshTarget(entry, reason).catch((error) => void failures.push(error)),
+      tryReconnectSshTarget(entry, reason).catch((error) => noteFailure(entry.target, error)),
     )
-    if (results.some((result) => isBack(result, reason)) && runtime.getShownSshTarget())
+    if (results.some((result) => isBack(result ?? undefined, reason)) && runtime.getShownSshTarget())
       await afterSshReconnectSuccess()
-    return failures
   }
 
-  async function runPass(reason: string, [nextDelay, ...laterDelays] = RETRY_DELAYS_MS) {
-    const startedAt = Date.now()
-    const failures = await reconnectActiveAndLeasedSsh(reason)
-    for (const error of failures) log.warn(`SSH 自动重连失败: ${messageOf(error)}`)
-    const mayComeBack = failures.length > 0 && failures.every((error) => HOST_IS_AWAY.includes(codeOf(error)))
-    if (!mayComeBack || disposed || startedAt < suppressedUntil) return
+  async function runPass(reason: string, endpoints?: Set<string>, [nextDelay, ...laterDelays] = RETRY_DELAYS_MS) {
+    await reconnectActiveAndLeasedSsh(reason, endpoints)
+    if (!away.size || disposed) return
     clearTimeout(retryTimer)
-    retryTimer = setTimeout(() => runPass(reason, laterDelays.length ? laterDelays : [nextDelay!]), nextDelay)
+    const again = () => runPass(reason, new Set(away), laterDelays.length ? laterDelays : [nextDelay!])
+    retryTimer = setTimeout(again, nextDelay)
+  }
+
+  /** Closes in quick succession make one pass, with the first one's reason. */
+  function schedule(reason: string) {
+    if (disposed || timer) return
+    clearTimeout(retryTimer)
+    timer = setTimeout(() => {
+      timer = undefined
+      void runPass(reason)
+    }, RECONNECT_DELAY_MS)
   }
 
   /** For a call that needs a host whose line may have dropped. Whether it is back the call finds out itself. */
@@ -184,21 +202,16 @@ export function createSshReconnect({ gateway, transport, runtime, onReconnected,
     tryReconnectCurrentSshWorkspace,
     healRemoteAgentTransport,
 
-    /** Closes in quick succession make one pass, with the first one's reason. */
-    scheduleSshAutoReconnect(reason: string) {
-      if (disposed || timer || Date.now() < suppressedUntil) return
-      clearTimeout(retryTimer)
-      timer = setTimeout(() => {
-        timer = undefined
-        void runPass(reason)
-      }, RECONNECT_DELAY_MS)
+    scheduleAtStart: () => schedule('startup'),
+
+    /** A connection has ended by itself. */
+    scheduleAfterClose(endpointKey: string) {
+      givenUp.delete(endpointKey)
+      schedule(CLOSED)
     },
 
-    /** The user has disconnected. */
-    suppressSshReconnect() {
-      suppressedUntil = Date.now() + SUPPRESS_MS
-      clearTimeout(retryTimer)
-    },
+    /** The user has disconnected it. */
+    giveUp: (target: SshTarget) => void givenUp.add(sshTargetKey(target)),
 
     disposeSshReconnectTimer() {
       disposed = true

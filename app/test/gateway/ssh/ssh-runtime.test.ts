@@ -1,6 +1,6 @@
 // Leases, the reconnect and the `ssh` tool, assembled as the desktop does it.
 
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, vi } from 'vitest'
 import { createMainToolHandlers } from '../../../src/agent/main-tools/registry.ts'
@@ -208,6 +208,26 @@ testSsh('a lease keeps its host through a disconnect and a long restart, until i
     ok: true,
     steps: ['ssh_reconnect', 'ssh_reconnected', 'sync_configure'],
   })
+})
+
+testSsh('a host comes back by itself, whatever the user or the servers do to the others', async () => {
+  await using away = await startRemoteHost()
+  await using left = await startRemoteHost()
+  await using closed = await startRemoteHost()
+  const { sessionRemoteTransport: transport, sshConnectionPool: pool, lines, ssh, trust } = await bootDesktop(away)
+  for (const host of [away, left, closed]) {
+    await trust({ ...host.login, host: host.host })
+    await transport.setSessionRemoteLease(String(host.port), true, host.targetOf(''))
+  }
+  const states = () => [away, left, closed].map((host) => pool.isConnected(host.targetOf('')))
+  rmSync(closed.authorizedKeys)
+  closed.dropConnections()
+  await away.halt()
+  await until(() => lines.filter((line) => line.includes('SSH 自动重连失败')).length).toBeGreaterThan(2)
+  await ssh({ action: 'disconnect', force: true }, { sessionId: String(left.port) })
+  expect(states()).toEqual([false, false, false])
+  await away.restart()
+  await until(states).toEqual([true, false, false])
 })
 
 testSsh('a turn without a window connects its host, holds it to its end, and works in the folder itself', async () => {
