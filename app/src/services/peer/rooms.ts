@@ -39,6 +39,7 @@ export interface RoomTimelineRow {
 
 export interface PeerRoomsDeps extends Pick<PeerOutbound, 'sendToPeer'> {
   workspaceKey(): string
+  ensureSessionForPeer(peer: { peerId: string; name: string }): Promise<string>
   appendUserMessage(sessionId: string, content: string): Promise<unknown>
   recentMessages(sessionId: string, limit: number): Promise<MessageRow[]>
 }
@@ -86,6 +87,11 @@ export function createPeerRooms({ store, limits, isStarted, peers, emit }: PeerH
 
   const roomsList = () => store.rooms().map((room) => ({ ...room, active: room.status === 'open' }))
 
+  /** Also for a member with whom there was no conversation yet: else nobody could read what was said to it. */
+  async function keepSent(member: { peerId: string; name: string }, text: string) {
+    await deps.appendUserMessage(await deps.ensureSessionForPeer(member), text)
+  }
+
   /** To all members at once, and without waiting for their turns. */
   async function sendToRoom(input: { roomId: string; text: string; hops?: number }): Promise<RoomSendReport> {
     const unsent = (error: string) => ({ ok: false, error, delivered: [], failed: [], partial: false })
@@ -99,7 +105,7 @@ export function createPeerRooms({ store, limits, isStarted, peers, emit }: PeerH
       const { name } = describeMember(peerId)
       const [sessionId] = store.sessionsForPeer(peerId)
       const { ok, error = null } = await deps.sendToPeer({ ...input, peer: peerId, sessionId })
-      if (ok && sessionId) await deps.appendUserMessage(sessionId, input.text).catch(() => {}) // it was delivered
+      if (ok) await keepSent({ peerId, name }, input.text).catch(() => {}) // it was delivered
       return { peerId, name, ok, error }
     }
     const results = await Promise.all(room.members.map(sendToMember))

@@ -294,7 +294,6 @@ test('rooms: who may be in one, who was reached, and what a closed one stops', a
   expect(await createPeerActions(null).handle('status', {})).toMatchObject({ errorCode: 'PEER_UNAVAILABLE' })
 
   await handle('trust', { peerId: away, decision: 'allow' })
-  await handle('open-session', { peer: 'bob' })
   await handle('room-create', { members: ['bob', bob.peerId, away] })
   expect(await handle('room-create', { members: ['bob'] })).toMatchObject({ error: 'ROOM_LIMIT' })
   const { roomId, title } = ann.roomsList()[0]!
