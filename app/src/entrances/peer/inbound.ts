@@ -79,7 +79,9 @@ export function createPeerInbound(host: PeerHost, { sessions, turns, leases, out
     const named = store.roomById(env.roomId)
     const room = named?.members.includes(peerId) ? named : undefined
     const roomId = room?.roomId ?? null
-    const sessionId = await sessions.ensureSessionForPeer(env.from, env.to.sessionId)
+    // Who asks back before answering would wait for a session that waits for the answer.
+    const isFree = (sessionId: string) => !outbound.isAwaiting(peerId, sessionId)
+    const sessionId = await sessions.ensureSessionForPeer(env.from, env.to.sessionId, isFree)
     emit({ kind: 'inbound', peerId, peerName: name, sessionId, text: env.text, roomId, at: Date.now() })
 
     const letter = inboundText(env, room?.title)

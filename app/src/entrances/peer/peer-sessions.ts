@@ -27,11 +27,11 @@ export function createPeerSessions({ store, emit }: PeerHost, rpc: InvokeRpc) {
   }
 
   /** Sessions that have been deleted are unbound on the way; one of another peer is never taken over. */
-  async function findSession(peerId: string, preferredId: string) {
+  async function findSession(peerId: string, preferredId: string, isFree: (sessionId: string) => boolean) {
     for (const sessionId of new Set([preferredId, ...store.sessionsForPeer(peerId)].filter(Boolean))) {
       const exists = (await rpc('memory.session_get', { sessionId })) !== null
       if (!exists && store.peerForSession(sessionId)) unlinkSession(sessionId)
-      if (exists && store.peerForSession(sessionId) === peerId) return sessionId
+      if (exists && store.peerForSession(sessionId) === peerId && isFree(sessionId)) return sessionId
     }
   }
 
@@ -44,8 +44,15 @@ export function createPeerSessions({ store, emit }: PeerHost, rpc: InvokeRpc) {
   }
 
   /** One after another for each peer, so that first messages that come together share a session. */
-  function ensureSessionForPeer(peer: SessionOwner, preferredId = '') {
-    return inOrder(peer.peerId, async () => (await findSession(peer.peerId, preferredId.trim())) ?? createSession(peer))
+  function ensureSessionForPeer(
+    peer: SessionOwner,
+    preferredId = '',
+    isFree: (sessionId: string) => boolean = () => true,
+  ) {
+    return inOrder(
+      peer.peerId,
+      async () => (await findSession(peer.peerId, preferredId.trim(), isFree)) ?? createSession(peer),
+    )
   }
 
   /**

@@ -68,7 +68,7 @@ export function createPeerOutbound(
 ) {
   /** Where broadcasts are blocked, this keeps a peer in the list that was reached once: each of its programs. */
   const learnedPeers = new Map<string, Sighting>()
-  const awaitingReplies = new Map<string, { peerId: string; settle(text: string): void }>()
+  const awaitingReplies = new Map<string, { peerId: string; sessionId: string; settle(text: string): void }>()
 
   async function exchange(target: PeerTarget, envelope: EnvelopeInput, onMet?: (peerId: string) => void) {
     const answer = await client.send(target, envelope, onMet)
@@ -122,7 +122,7 @@ export function createPeerOutbound(
     function onMet(peerId: string) {
       if (isStaticPeerId(target?.peerId ?? '')) store.linkSession(sessionId, peerId)
       // Before the envelope goes out: a reply may overtake the acknowledgement.
-      if (input.expectReply) awaitingReplies.set(id, { peerId, settle: replied.resolve })
+      if (input.expectReply) awaitingReplies.set(id, { peerId, sessionId, settle: replied.resolve })
     }
     try {
       const envelope = { id, type: 'message', text, fromSessionId: sessionId, hops: hops + 1, roomId } as const
@@ -150,7 +150,12 @@ export function createPeerOutbound(
     if (waiting?.peerId === peerId) waiting.settle(text)
   }
 
+  /** Whether a turn of that session goes on only when the peer has answered. */
+  const isAwaiting = (askedPeerId: string, askingSessionId: string) =>
+    awaitingReplies.values().some(({ peerId, sessionId }) => peerId === askedPeerId && sessionId === askingSessionId)
+
   return {
+    isAwaiting,
     exchange,
     exchangeAnywhere,
     sendToPeer,

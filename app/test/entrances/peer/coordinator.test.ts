@@ -81,9 +81,21 @@ test('a turn answers who asked, and says when it broke off; a refused one keeps 
   bob.service.completeTask({ ...bob.tasks.pop()!, summary: 'real' })
   expect(await waiting).toMatchObject({ envId, reply: 'real' })
 
+  // Bob asks back first: that turn can't have the session in which Ann's waits for him.
+  const [askedIn] = Object.keys(ann.status().links)
+  const answer = ann.tool('peer_send', { peer: 'bob', text: 'go on?', expectReply: true }, askedIn)
+  await until(() => bob.tasks).toHaveLength(1)
+  const inquiry = bob.tool('peer_send', { peer: 'ann', text: 'how?', expectReply: true }, bob.tasks[0]!.sessionId)
+  await until(() => ann.tasks).toHaveLength(1)
+  expect(ann.tasks[0]!.sessionId).not.toBe(askedIn)
+  ann.service.completeTask({ ...ann.tasks.pop()!, summary: 'fast' })
+  expect(await inquiry).toMatchObject({ reply: 'fast' })
+  bob.service.completeTask({ ...bob.tasks.pop()!, summary: 'done' })
+  expect(await answer).toMatchObject({ reply: 'done' })
+
   bob.service.setExecutor((task) => bob.service.rejectTask(task))
   await ann.sendToPeer({ peer: 'bob', text: 'while busy' })
-  await until(async () => (await bob.stored()).map(wordsOf)).toEqual(['while busy'])
+  await until(async () => (await bob.stored()).map(wordsOf).at(-1)).toBe('while busy')
 
   // A deleted session is replaced, and a message that failed may come again.
   const [deleted] = Object.keys(bob.status().links)
