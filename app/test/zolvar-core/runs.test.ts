@@ -296,9 +296,12 @@ test('a stop of the host hangs up the model, and the same run id can start again
   await expect(start()).resolves.toMatchObject({ content: 'again' })
 })
 
-test('an answer that was cut at the output limit is told', async () => {
-  const { start } = await startService([{ text: 'half an ans', finishReason: 'length' }])
-  expect(await start()).toMatchObject({ phase: 'done', content: 'half an ans', cutOff: true })
+test.each([
+  ['length', 'length'],
+  ['content_filter', 'filter'],
+])('an answer that was cut off by the service is told: %s', async (finishReason, cutOff) => {
+  const { start } = await startService([{ text: 'half an ans', finishReason }])
+  expect(await start()).toMatchObject({ phase: 'done', content: 'half an ans', cutOff })
 })
 
 test('a budget ends the run after the results are in', async () => {

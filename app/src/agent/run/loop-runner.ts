@@ -1,7 +1,7 @@
 // Drives one agent run from the host's side: the core makes the model calls, this loop prepares them, carries out their
 // tool calls, and turns every way in which a run can end into one result or one error. All runs of the program come here.
 
-import { openFenceOf, withoutCode } from '../../foundation/base/fenced-text.ts'
+import { closeFence, withoutCode } from '../../foundation/base/fenced-text.ts'
 import { codeOf, messageOf, textOf } from '../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import { runForAnswer } from '../../foundation/core-client/answer-of-call.ts'
@@ -14,6 +14,7 @@ import type {
   LlmUsage,
   LoopDelegate,
   RunAnswer,
+  RunCutOff,
   RunStartParams,
   ToolResultInput,
 } from '../../foundation/core-client/core-protocol.ts'
@@ -50,7 +51,10 @@ import { executeDelegateBatch, type ToolExecutor } from './tool-batch.ts'
 const STALL_CHECK_MS = 30_000
 /** A core that works answers a cancellation at once. */
 const CANCEL_WAIT_MS = 2000
-const CUT_OFF_NOTE = '——（模型的回答到了输出上限，没有写完。发送「继续」可以接着写）'
+const CUT_OFF_NOTES = {
+  length: '——（模型的回答到了输出上限，没有写完。发送「继续」可以接着写）',
+  filter: '——（模型服务的内容审核截断了回答，没有写完。可以换个说法，或换一个模型）',
+} as const satisfies Record<RunCutOff, string>
 const lostCallNote = (name: string) =>
   `——（模型把工具调用写成了文字，${name} 没有执行。请重发一次，或换一个模型或接口）`
 const OVERFLOW_NOTE = '上下文已满：本轮到最后一轮为止的内容已交付，可能不完整。'
@@ -296,7 +300,7 @@ async function playRounds(run: Run): Promise<LoopResult> {
     const { phase, message } = (answer ?? {}) as { phase?: string; message?: string }
     throw new Error(message || `agent.run 未知阶段: ${phase || 'null'}`)
   }
-  const content = answer.cutOff ? withCutOffNote(answer.content) : withLostCallNote(run, answer.content)
+  const content = answer.cutOff ? withCutOffNote(answer.content, answer.cutOff) : withLostCallNote(run, answer.content)
   const result = { ...answer, content, runId: answer.runId || run.runId, trace: run.trace.rowsOf(answer.trace) }
   if (answer.messages) result.messages = withLostImages(answer.messages, takePendingVisionImages(run.runId).length)
   run.emit('done', result)
@@ -304,9 +308,9 @@ async function playRounds(run: Run): Promise<LoopResult> {
 }
 
 /** Half an answer reads like a whole one. */
-function withCutOffNote(text: string) {
-  const fence = openFenceOf(text)
-  return text.trim() && `${text}${fence && `\n${fence}`}\n\n${CUT_OFF_NOTE}`
+function withCutOffNote(text: string, cutOff: RunCutOff) {
+  if (text.trim()) return `${closeFence(text)}\n\n${CUT_OFF_NOTES[cutOff]}`
+  return cutOff === 'filter' ? CUT_OFF_NOTES.filter : '' // a missing answer may still be written from what the tools did
 }
 
 /** "I write the file", with the call as mere text after it, reads like a file that was written. */
@@ -331,7 +335,7 @@ async function playRound(run: Run, ask: () => Promise<RunAnswer | null>): Promis
   run.progress.unansweredImages = 0
   run.watchdog.note(`agent_run_${answer?.phase || 'unknown'}`)
   await handleFoldFact({ fact: answer?.compacted, compactMessages, runId, round, onPhase: emit, userData, sessionId })
-  if (answer?.cutOff) run.log('模型的回答到了输出上限，可能不完整')
+  if (answer?.cutOff) run.log(`模型的回答被截断（${answer.cutOff}），可能不完整`)
   const heard = output.heard()
   const toolCalls = delegatesOf(answer).length
   emit('llm_response', { ...heard, runId, round, toolCalls, model: heard.model || model, persistRound: true })

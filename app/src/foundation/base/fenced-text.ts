@@ -24,12 +24,12 @@ export function changeOutsideCode(text: string, change: (prose: string) => strin
   return change(prose).replace(/\ue000(\d+)\ue000/g, (_mark, at: string) => kept[Number(at)] ?? '')
 }
 
-/** The fence that would end the block in which a text breaks off; '' when it breaks off in none. */
-export function openFenceOf(text: string): string {
+/** Ends the block in which a text breaks off, so that what follows stands outside. */
+export function closeFence(text: string): string {
   let open = ''
   for (const [, fence = '', rest = ''] of text.matchAll(/^[ \t>]*(`{3,}|~{3,})([^\n]*)$/gm)) {
     if (!open) open = fence
     else if (fence.startsWith(open) && !rest.trim()) open = ''
   }
-  return open
+  return open ? `${text}\n${open}` : text
 }

@@ -174,13 +174,16 @@ export interface CoreTraceRow {
   tools: CoreTraceTool[]
 }
 
+/** By the output limit, or by the service's content filter. */
+export type RunCutOff = 'length' | 'filter'
+
 export interface RunNeedTools {
   phase: 'need_tools'
   runId: string
   delegates: LoopDelegate[]
   compacted?: FoldFact
-  /** The model's answer of this round ended at the output limit. */
-  cutOff?: boolean
+  /** The model's answer of this round is not complete. */
+  cutOff?: RunCutOff
 }
 
 export interface RunDone {
@@ -192,8 +195,8 @@ export interface RunDone {
   /** True when `maxRounds` or `maxToolCalls` ended the run. */
   hitRoundLimit: boolean
   compacted?: FoldFact
-  /** The model's answer of this round ended at the output limit. */
-  cutOff?: boolean
+  /** The model's answer of this round is not complete. */
+  cutOff?: RunCutOff
 }
 
 export type RunAnswer = RunNeedTools | RunDone

@@ -3,6 +3,7 @@ import type { Phrases } from './translate.ts'
 
 export const MODEL_PHRASES: Phrases = {
   '调用失败：{}': 'The request failed: {}',
+  '中断前的回答：': 'The answer until then:',
   模型接口传输失败: 'The model service could not be reached',
   这个地址和端口上没有服务: 'nothing answers at this address and port',
   找不到这个主机名: 'no host has this name',
@@ -81,6 +82,8 @@ export const MODEL_PHRASES: Phrases = {
   '（已停止）': '(Stopped)',
   '（模型的回答到了输出上限，没有写完。发送「继续」可以接着写）':
     '(The answer reached the output limit and is not complete. Send “go on” to continue)',
+  '（模型服务的内容审核截断了回答，没有写完。可以换个说法，或换一个模型）':
+    '(The content filter of the model service cut the answer off. Put it in other words, or pick another model)',
   '（模型把工具调用写成了文字，{} 没有执行。请重发一次，或换一个模型或接口）':
     '(The model wrote its tool call as text, and {} was not run. Send your message again, or pick another model or service)',
   '（本轮的轮次或工具次数已用完，任务可能还没有做完。发送「继续」可以接着做）':

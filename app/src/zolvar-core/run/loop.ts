@@ -11,6 +11,7 @@ import type {
   FoldFact,
   LoopDelegate,
   RunAnswer,
+  RunCutOff,
   RunDone,
   RunStartParams,
   RunToolsParams,
@@ -29,6 +30,7 @@ import { invalidParams } from '../params.ts'
 import { estimateTranscript, foldMessages } from './fold.ts'
 import { type PendingCall, traceRound } from './trace.ts'
 
+const CUT_OFF_REASONS: Partial<Record<string, RunCutOff>> = { length: 'length', content_filter: 'filter' }
 const PREPARE_TIMEOUT_MS = 60_000
 const CANCEL_MEMORY_MS = 60 * 60_000
 const ABANDONED_MS = 24 * 60 * 60_000
@@ -264,7 +266,8 @@ export function createRuns({ emit, callHost }: RunsDeps) {
     if (answer.usage)
       emit({ type: 'agent.usage', runId: run.id, usage: answer.usage, model: answer.model ?? run.model })
     record(run, answer)
-    const fact = { ...(compacted && { compacted }), ...(answer.finishReason === 'length' && { cutOff: true }) }
+    const cutOff = CUT_OFF_REASONS[answer.finishReason ?? '']
+    const fact = { ...(compacted && { compacted }), ...(cutOff && { cutOff }) }
     if (!run.pending.length) return { ...done(run, false), ...fact }
 
     const delegates: LoopDelegate[] = run.pending

@@ -41,6 +41,7 @@ test.for([
     'The request failed: No model is set up yet. In the settings, add one under “Custom models” or “Suppliers”.',
   ],
   [replyInEnglish, '密码必填\n（已停止）', '密码必填\n(Stopped)'],
+  [replyInEnglish, '密码必填\n\n已停止生成。\n\n其他', '密码必填\n\nStopped.\n\n其他'],
 ] as const)('the program’s words become English, and those of others stay: %#', ([translate, text, english]) => {
   expect(translate(text)).toBe(english)
 })

@@ -44,7 +44,7 @@ test('a waiting message goes before the next turn of a goal, and a lost one is n
     'The attic is done.',
     'half',
     'You are welcome.',
-    '已停止生成。',
+    expect.stringMatching(/已停止生成。$/),
     'Good night.',
   ])
   expect(await questions(page)).toEqual(['tidy up', 'the attic first', 'thanks', 'good night'])

@@ -53,7 +53,7 @@ test('a second message in the same instant is queued, and a stop in that instant
   await until(() => stored(page)).toMatchObject({ texts: ['first', 'One.', 'second', 'Two.', 'third', '已停止生成。'] })
 })
 
-test('a run that a newer one of its session takes over ends as stopped, without its empty reply', async () => {
+test('a run that a newer one of its session takes over ends as stopped, with what it has said', async () => {
   const { page, model } = await startDesktop([{ text: 'half', holdEnd: NEVER }, { text: 'Newer.' }, { text: 'Again.' }])
   await send(page, 'older')
   await until(() => answers(page)).toEqual(['half'])
@@ -64,11 +64,11 @@ test('a run that a newer one of its session takes over ends as stopped, without 
   }
   expect(await page.evaluate(`zolvia.agentRustLoopRun(${JSON.stringify(newer)})`)).toMatchObject({ content: 'Newer.' })
   await (await model.received(1)).hungUp
-  await until(() => stored(page)).toMatchObject({ status: 'stopped', texts: ['older', '已停止生成。'] })
+  await until(() => stored(page)).toMatchObject({ status: 'stopped', texts: ['older', 'half\n\n已停止生成。'] })
 
   await send(page, 'once more')
   await answered(page, 'Again.')
-  expect(await answers(page)).toEqual(['已停止生成。', 'Again.'])
+  expect(await answers(page)).toEqual(['half\n\n已停止生成。', 'Again.'])
 })
 
 test('another message after a loss of the network keeps what the paused turn has done', async () => {

@@ -83,11 +83,11 @@ test('a stopped and a failed turn keep their thinking, and the session goes on a
     writes('a.txt'),
     { text: 'half an ans', holdEnd: NEVER },
     writes('b.txt'),
-    { status: 400, body: { error: { message: 'no such thing' } } },
+    { text: 'As I was say', streamError: { message: 'no such thing' } },
     { text: 'Done after all.' },
   ])
-  // Stored in place of the bare word, so that the next turn knows what has been done.
-  const whatWasDone = expect.stringContaining('fs_write_file：a.txt')
+  // The next turn knows what has been said and done.
+  const whatWasDone = expect.stringMatching(/^half an ans\n\n已停止生成。.*fs_write_file：a.txt/s)
   await send(page, 'start')
   await until(() => answers(page)).toEqual(['half an ans'])
   await page.click('#composer-send-btn')
@@ -97,7 +97,7 @@ test('a stopped and a failed turn keep their thinking, and the session goes on a
     texts: ['start', whatWasDone],
     tools: [{ name: 'fs_write_file' }],
   })
-  expect(await answers(page)).toEqual(['已停止生成。'])
+  expect(await answers(page)).toEqual(['half an ans\n\n已停止生成。'])
   await page.waitForSelector('[data-action=withdraw]')
   const sessionId = await viewedSession(page)
   await newChat(page)
@@ -106,7 +106,7 @@ test('a stopped and a failed turn keep their thinking, and the session goes on a
 
   await send(page, 'go on')
   await until(() => stored(page)).toMatchObject({ status: 'failed', tools: [{ name: 'fs_write_file' }] })
-  const failure = expect.stringMatching(/^调用失败：.*no such thing.*fs_write_file：b.txt/s)
+  const failure = expect.stringMatching(/^调用失败：.*no such thing.*As I was say.*fs_write_file：b.txt/s)
   expect(await page.locator('.msg.assistant.error > .msg-answer').innerText()).toMatch(/^调用失败：.*no such thing/)
 
   await send(page, 'once more')
