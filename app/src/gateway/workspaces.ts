@@ -2,8 +2,8 @@
 
 import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { atomicWriteFileSync } from '../foundation/base/atomic-file.ts'
 import { codedError } from '../foundation/base/coded-error.ts'
-import { writeJsonFile } from '../foundation/base/json-file.ts'
 import { messageOf, trimmed } from '../foundation/base/unknown-value.ts'
 import { WORKSPACE_FILE } from '../foundation/home/user-data-dir.ts'
 import {
@@ -163,10 +163,11 @@ export function createWorkspaces(deps: WorkspacesDeps) {
   }
 
   function setGlobal(target: WorkspaceTarget | null, { mirror }: { mirror: boolean }) {
+    // First: a choice that a full disk refuses leaves the former one in force, here and after a restart.
+    if (target) atomicWriteFileSync(file, JSON.stringify(targetToDisk(target), null, 2))
+    else deleteFile()
     dropPortForwards(target)
     global = target
-    if (target) writeJsonFile(file, targetToDisk(target))
-    else deleteFile()
     if (mirror && shownSession) store(shownSession, target)
     onChange()
     watches.sync()

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { CoreBridge } from '../../src/foundation/core-client/core-bridge.ts'
@@ -74,6 +74,15 @@ test('the global workspace survives a restart if its folder does', () => {
     return { path: gateway.getWorkspace().workspacePath, log }
   }
   expect(restart().path).toBe(first.a)
+
+  const away = `${first.userDataPath}.away`
+  renameSync(first.userDataPath, away)
+  writeFileSync(first.userDataPath, '') // nothing can be stored
+  expect(() => first.gateway.setWorkspace(first.b)).toThrow()
+  expect(first.gateway.getWorkspace().workspacePath).toBe(first.a)
+  rmSync(first.userDataPath)
+  renameSync(away, first.userDataPath)
+
   rmSync(first.a, { recursive: true })
   expect(restart()).toMatchObject({
     path: null,

@@ -2,7 +2,8 @@
 
 import { existsSync, mkdirSync, readdirSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
-import { readJsonFile, writeJsonFile } from '../../../foundation/base/json-file.ts'
+import { atomicWriteFileSync } from '../../../foundation/base/atomic-file.ts'
+import { readJsonFile } from '../../../foundation/base/json-file.ts'
 import { createKeyedQueue } from '../../../foundation/base/keyed-queue.ts'
 import { codeOf, fieldsOf } from '../../../foundation/base/unknown-value.ts'
 import { WORKTREES_DIR } from '../../../foundation/workspace/own-folder.ts'
@@ -54,7 +55,8 @@ export function readRunBases(repoPath: string, runId: string): Record<string, st
 export function recordRunBase(repoPath: string, { runId, roleId }: CopyId, baseSha: string) {
   const bases = { ...readRunBases(repoPath, runId), [roleId]: baseSha }
   const updatedAt = new Date().toISOString()
-  writeJsonFile(metaFileOf(repoPath, runId), { ...readRunMeta(repoPath, runId), runId, bases, updatedAt })
+  const meta = { ...readRunMeta(repoPath, runId), runId, bases, updatedAt }
+  atomicWriteFileSync(metaFileOf(repoPath, runId), JSON.stringify(meta, null, 2)) // cut off, it loses every role's base
 }
 
 // ---- One change at a time ----------------------------------------------------------------------------------------
