@@ -6,13 +6,30 @@ import { keywordScore, tokenize } from '../../services/index/vector-index.ts'
 /** How alike the words of two sentences are that say the same. */
 const SAME_FACT_MIN = 0.8
 
+/** Names, numbers and identifiers. Among Chinese characters, whatever is written in letters is one. */
+function valuesIn(text: string): Set<string> {
+  const words = text.match(/[a-z\d](?:[\w./:-]*\w)?/gi) ?? []
+  const isAmongHan = /\p{Script=Han}/u.test(text)
+  const values = words.filter((word, at) => isAmongHan || /[\d./:_-]/.test(word) || (at > 0 && /[A-Z]/.test(word)))
+  return new Set(values.map((value) => value.toLowerCase()))
+}
+
+const factOf = (text: string) => ({ words: tokenize(text), values: valuesIn(text) })
+
+/** A sentence with another value in the place of the old one is what the user has put right. */
+function saysTheSame(fact: ReturnType<typeof factOf>, known: ReturnType<typeof factOf>): boolean {
+  const isCorrection = !fact.values.isSubsetOf(known.values) && !known.values.isSubsetOf(fact.values)
+  return !isCorrection && keywordScore(fact.words, known.words) >= SAME_FACT_MIN
+}
+
 export async function withoutForgotten<Memory extends { content?: unknown }>(
   invokeRpc: InvokeRpc,
   memories: Memory[],
 ): Promise<Memory[]> {
   if (!memories.length) return memories
-  const forgotten = listOf(await invokeRpc('memory.long_forgotten', {})).map((text) => tokenize(textOf(text)))
-  const isForgotten = (tokens: ReadonlySet<string>) =>
-    forgotten.some((known) => keywordScore(tokens, known) >= SAME_FACT_MIN)
-  return memories.filter(({ content }) => !isForgotten(tokenize(textOf(content))))
+  const forgotten = listOf(await invokeRpc('memory.long_forgotten', {})).map((text) => factOf(textOf(text)))
+  return memories.filter(({ content }) => {
+    const fact = factOf(textOf(content))
+    return !forgotten.some((known) => saysTheSame(fact, known))
+  })
 }
