@@ -34,7 +34,7 @@ interface PendingPeerTurn extends PeerTurnRequest {
   earlierStored: Promise<unknown>
 }
 
-export type TaskIntake = Pick<AgentService, 'submitTask' | 'on'>
+export type TaskIntake = Pick<AgentService, 'submitTask' | 'stopTask' | 'on'>
 export type AutomaticTurns = ReturnType<typeof createAutomaticTurns>
 
 export function createAutomaticTurns(
@@ -106,9 +106,15 @@ export function createAutomaticTurns(
     return Math.max(0, ...turnsIn(sessionId).map(({ env }) => env.hops))
   }
 
+  /** Those under way and those that wait: nothing goes on here for a machine that the user has turned away. */
+  function stopTurnsOf(peerId: string) {
+    const asked = [...pendingTurns].filter(([, { peer }]) => peer.peerId === peerId)
+    for (const [requestId] of asked.reverse()) agentService.stopTask({ requestId, reason: '这台机器不再被允许' })
+  }
+
   agentService.on('event', (event) => {
     followTask(event).catch((error) => log(`peer turn ${event.requestId} could not be ended: ${messageOf(error)}`))
   })
 
-  return { chargeBudget, startTurn, hopsInSession, forgetTurns: () => pendingTurns.clear() }
+  return { chargeBudget, startTurn, stopTurnsOf, hopsInSession, forgetTurns: () => pendingTurns.clear() }
 }

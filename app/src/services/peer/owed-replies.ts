@@ -3,6 +3,7 @@ import { DAY_MS } from '../../foundation/base/durations.ts'
 import type { Delivery, PeerTarget } from './client.ts'
 import type { PeerHost } from './events.ts'
 import type { OwedReply } from './store.ts'
+import { decisionAbout } from './trust.ts'
 import type { EnvelopeInput } from './wire.ts'
 
 /** What the peer is told when this machine ended before its turn did. */
@@ -36,6 +37,8 @@ export function createOwedReplies(
 
   async function deliver(reply: OwedReply) {
     const { id, peerId, host, port, text, inReplyTo, fromSessionId, toSessionId, hops } = reply
+    // The user may have turned it away since it asked.
+    if (decisionAbout(store, peerId) !== 'allow') return forgive(id)
     held.add(id)
     const envelope = { id, type: 'reply', text, inReplyTo, fromSessionId, toSessionId, hops } as const
     const { ok, error = null } = await exchange({ peerId, host, port }, envelope) // first to the program that asked, which may wait
@@ -47,6 +50,11 @@ export function createOwedReplies(
     if (isOver || !reply.failed)
       emit({ kind: 'reply-sent', peerId, ok, error, sessionId: fromSessionId, again: !isOver })
     if (!ok) log(`reply to ${peerId} was not taken (${error})${isOver ? '; given up' : '; it will be sent again'}`)
+  }
+
+  function forgive(id: string) {
+    held.delete(id)
+    change(id)
   }
 
   function sendWaiting() {
@@ -69,10 +77,7 @@ export function createOwedReplies(
       change(id, reply)
       await deliver(reply)
     },
-    forgive(id: string) {
-      held.delete(id)
-      change(id)
-    },
+    forgive,
     start() {
       timer = setInterval(sendWaiting, limits().peerDiscoveryIntervalMs).unref()
       void sendWaiting()

@@ -141,6 +141,18 @@ test('an answer waits for who asked, and a turn that the end of its program cut 
 
   bob.service.completeTask(cutOff)
 
+  // Whom the user turns away gets no answer any more, and no turn.
+  const stopped: string[] = []
+  bob.service.setCanceller(({ requestId }) => stopped.push(requestId))
+  await ann.sendToPeer({ peer: 'bob', text: 'the keys' })
+  const [begun] = bob.tasks.splice(0)
+  await ann.sendToPeer({ peer: 'bob', text: 'and the rest' })
+  await bob.trustPeer(ann.peerId, 'deny')
+  expect(stopped).toEqual([begun!.requestId])
+  bob.service.completeTask({ ...begun!, summary: 'here they are' })
+  expect(bob.tasks).toEqual([])
+  await bob.trustPeer(ann.peerId, 'allow')
+
   // A second program on Bob's data leaves his answers to him, and both heed what the other is told.
   const last = await ask('still there?')
   const second = await startAgent('bob', { peerDiscoveryIntervalMs: 50 }, bob.userDataPath)
@@ -157,6 +169,7 @@ test('an answer waits for who asked, and a turn that the end of its program cut 
 
   await second.trustPeer(ann.peerId, 'deny')
   expect((await ann.sendToPeer({ peer: 'bob', text: 'hello?' })).error).toBe('PEER_REFUSED')
+  expect((await ann.stored()).join()).not.toMatch(/here they are|被中止/)
 })
 
 test.for([
