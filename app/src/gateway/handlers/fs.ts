@@ -11,7 +11,13 @@ import { ABSOLUTE_READ_MAX_BYTES } from '../../foundation/settings/read-limits.t
 import { annotateLocalPathMiss, normalizeFilePathInput } from '../../foundation/workspace/host-local.ts'
 import { assertAllowedPath, isPathMissingError } from '../../foundation/workspace/path-policy.ts'
 import { assertNoAttachment, noteOnAttachment } from '../../services/files/attachments.ts'
-import { decodeWriteData, type ExactContent, encodeExactly } from '../../services/files/file-content.ts'
+import {
+  assertTextWasReadable,
+  decodeWriteData,
+  type ExactContent,
+  encodeExactly,
+  noteOnEncoding,
+} from '../../services/files/file-content.ts'
 import { fileKeyHere, fileKeyOnHost, inFileOrder } from '../../services/files/file-order.ts'
 import { fileState, replaceFileContent, whileFileIsQuiet } from '../../services/files/file-replace.ts'
 import {
@@ -22,7 +28,13 @@ import {
   toEditableText,
 } from '../../services/files/fs-edit.ts'
 import { summarizeLineDiff, type WriteDiffSummary } from '../../services/files/line-diff.ts'
-import type { FileStat, ReadWindow, RemoteFs, RemoteWriteResult } from '../../services/files/remote-fs.ts'
+import type {
+  FileReadResult,
+  FileStat,
+  ReadWindow,
+  RemoteFs,
+  RemoteWriteResult,
+} from '../../services/files/remote-fs.ts'
 import { assertUserTextSeen, noteSeenByAgent, noteUserSave } from '../../services/files/user-saves.ts'
 import { isRemoteAgentUsable } from '../../services/remote/remote-agent-client.ts'
 import { recordSkillRead } from '../../services/skills/usage-ledger.ts'
@@ -117,15 +129,15 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     ...(isOnHost && { target: deps.resolveCallWorkspaceTarget(), ssh: deps.requireSshForCall() }),
   })
 
-  async function seenByAgent<Read extends { path: string }>(
+  async function seenByAgent<Read extends FileReadResult>(
     read: Read,
     fileKey: () => string | Promise<string>,
     isOnHost = false,
   ): Promise<Read & { about?: string }> {
     if (isCallByUser()) return read
     await noteSeenByAgent(deps.getActiveCallSessionId() ?? '', fileKey)
-    const about = noteOnAttachment(read.path, attachmentScope(isOnHost))
-    return about ? { ...read, about } : read
+    const notes = [noteOnAttachment(read.path, attachmentScope(isOnHost)), noteOnEncoding(read)].filter(Boolean)
+    return notes.length > 0 ? { ...read, about: notes.join('\n') } : read
   }
 
   /** Never an empty list for want of a folder: the agent would take it that nothing was made and make it again. */
@@ -189,6 +201,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
       assertUserTextKept(key, path, params)
       const state = fileState(path)
       const before = await contentBefore(params, () => readHere(path))
+      if (encoding !== 'base64' && !isCallByUser()) assertTextWasReadable(before, data, path)
       if (!before) await mkdir(dirname(path), { recursive: true })
       const place = await deps.locateUndoWrite(params, path, false)
       await replaceFileContent(path, decodeWriteData(data, encoding), params.stateRead ?? state)
@@ -227,6 +240,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
         const key = hostFileKey(absPath)
         assertUserTextKept(key, absPath, params)
         const before = await contentBefore(params, () => readOnHost(remote, filePath))
+        if (isText && !isCallByUser()) assertTextWasReadable(before, data, absPath)
         const known = isText ? textOf(before) : before?.text
         const place = await deps.locateUndoWrite(params, absPath, true)
         const written = await onHost(filePath, remote, () => remote.writeFile(filePath, data, encoding, known))

@@ -1,5 +1,6 @@
 // How the bytes of a file travel as text: as the window that a reader asked for, and exact to the byte for undo.
 import { isUtf8 } from 'node:buffer'
+import { codedError } from '../../foundation/base/coded-error.ts'
 
 /** `encoding` of the answer names what `data` holds. Unknown encodings count as UTF-8. */
 export function encodeWindow(bytes: Buffer, encoding?: string | null): { data: string; encoding: BufferEncoding } {
@@ -15,6 +16,24 @@ export function decodeWriteData(data: string, encoding?: string | null): Buffer 
 export interface ExactContent {
   text: string
   encoding: 'utf8' | 'base64'
+}
+
+const UNREADABLE = '\ufffd'
+
+/** What an agent must know of a text that it has read as UTF-8; null when it was. A window may cut its first and last character. */
+export const noteOnEncoding = ({ data, encoding }: { data: string; encoding: string }) =>
+  encoding === 'utf8' && data.slice(3, -3).includes(UNREADABLE)
+    ? `这个文件不是 UTF-8 编码，${UNREADABLE} 处的字符没有读出来。不要据此整份写回；用 host_exec 按原编码（如 GBK）读写。`
+    : null
+
+/** An agent that writes back what it could not read would replace those characters for good. */
+export function assertTextWasReadable(before: ExactContent | null | undefined, data: string, path: string) {
+  if (before?.encoding !== 'base64' || !data.includes(UNREADABLE)) return
+  const message = `文件不是 UTF-8 编码，新内容里的 ${UNREADABLE} 会毁掉没读出来的字符，没有写入：${path}`
+  throw codedError('FS_WRITE_NOT_UTF8', message, {
+    retryable: false,
+    suggestedFix: '用 host_exec 运行脚本，按原编码读写（如 Python：open(path, encoding="gbk", newline="")）',
+  })
 }
 
 /** Decoded as UTF-8, a GBK source would lose every other character for good. With a NUL byte it is no text either. */

@@ -158,6 +158,10 @@ test.each(places)('an edit keeps every byte that it was not asked to change, %s'
   put('gbk.c', gbk)
   const refused = await fs['fs.edit_file']({ filePath: 'gbk.c', oldString: 'x', newString: 'y' })
   expect(refused).toMatchObject({ ok: false, errorCode: 'FS_EDIT_NOT_UTF8', suggestedFix: expect.any(String) })
+  const read = await fs['fs.read_file']({ filePath: 'gbk.c' })
+  expect(read).toMatchObject({ about: expect.stringContaining('不是 UTF-8') })
+  const rewritten = fs['fs.write_file']({ filePath: 'gbk.c', data: read.data.replace('x', 'y') })
+  await expect(rewritten).rejects.toMatchObject({ code: 'FS_WRITE_NOT_UTF8' })
   expect(get('gbk.c')).toEqual(gbk)
 
   const missing = await fs['fs.edit_file']({ filePath: 'none.c', oldString: 'x', newString: 'y' })
