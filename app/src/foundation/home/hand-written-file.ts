@@ -1,7 +1,7 @@
 // Files that people write by hand. A mistake costs no start, but its author is told of it: the file, the place, what belongs there.
 
 import { existsSync, readFileSync } from 'node:fs'
-import { throwIfOutOfHandles } from '../base/json-file.ts'
+import { readJsonFile, throwIfOutOfHandles } from '../base/json-file.ts'
 import { isRecord, messageOf } from '../base/unknown-value.ts'
 
 /** What a field may be, and what is said of one that is not. */
@@ -36,17 +36,24 @@ export function noteFileMistake(path: string, mistake: string) {
   else untold.push(text)
 }
 
-function checkForm(path: string, value: Record<string, unknown>, form: FileForm, at = '') {
-  for (const [field, given] of Object.entries(value)) {
+function mistakesIn(value: Record<string, unknown>, form: FileForm, at = ''): string[] {
+  return Object.entries(value).flatMap(([field, given]) => {
     const place = `${at}${field}`
     const wanted = form[field]
-    if (wanted === undefined) noteFileMistake(path, `「${place}」不起作用；可用的是 ${Object.keys(form).join('、')}`)
-    else if (typeof wanted === 'string') {
+    if (wanted === undefined) return `「${place}」不起作用；可用的是 ${Object.keys(form).join('、')}`
+    if (typeof wanted === 'string') {
       const [mistake, fits] = FORMS[wanted]
-      if (!fits(given)) noteFileMistake(path, `「${place}」${mistake}`)
-    } else if (isRecord(given)) checkForm(path, given, wanted, `${place}.`)
-    else if (given !== null) noteFileMistake(path, `「${place}」应为对象`)
-  }
+      return fits(given) ? [] : `「${place}」${mistake}`
+    }
+    if (isRecord(given)) return mistakesIn(given, wanted, `${place}.`)
+    return given === null ? [] : `「${place}」应为对象`
+  })
+}
+
+/** Whoever writes such a file anew would lose what could not be read. */
+export function holdsMistakes(path: string, form: FileForm): boolean {
+  const value = readJsonFile(path)
+  return isRecord(value) && mistakesIn(value, form).length > 0
 }
 
 /** Null for a file that is missing or holds no record. */
@@ -55,7 +62,7 @@ export function readHandWrittenFile(path: string, form: FileForm): Record<string
   try {
     const value: unknown = JSON.parse(readFileSync(path, 'utf8').replace(/^\uFEFF/, ''))
     if (!isRecord(value)) throw new Error('应为一个 JSON 对象')
-    checkForm(path, value, form)
+    for (const mistake of mistakesIn(value, form)) noteFileMistake(path, mistake)
     return value
   } catch (error) {
     throwIfOutOfHandles(error)

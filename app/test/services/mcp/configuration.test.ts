@@ -69,10 +69,12 @@ test('an update keeps what it leaves out, but a token does not follow the agent 
 test('damaged files and a changed key lose nothing, and no secret is saved in plain', () => {
   const { store, userData } = startMcp()
   const path = (name: string) => join(userData, name)
-  writeFileSync(path('mcp.json'), '{"custom": [{"id": "mine"},]}')
-  store.addMcpServer({ id: 'r', name: 'R', remoteUrl: 'https://a.test/', authRequired: true })
-  const copy = readdirSync(userData).find((name) => name.startsWith('mcp.json.corrupt-'))!
-  expect(readFileSync(path(copy), 'utf8')).toContain('mine')
+  for (const byHand of ['{"custom": [{"id": "mine"},]}', '{"mcpServers": {"mine": {"command": "x"}}}']) {
+    writeFileSync(path('mcp.json'), byHand)
+    store.addMcpServer({ id: 'r', name: 'R', remoteUrl: 'https://a.test/', authRequired: true })
+    const copies = readdirSync(userData).filter((name) => name.startsWith('mcp.json.corrupt-'))
+    expect(copies.map((name) => readFileSync(path(name), 'utf8'))).toContain(byHand)
+  }
   store.updateMcpServerConfig({ id: 'r', token: 'secret' })
 
   const otherKey = startMcp({ userData })

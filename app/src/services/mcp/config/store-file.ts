@@ -6,7 +6,7 @@ import { atomicWriteFileSync } from '../../../foundation/base/atomic-file.ts'
 import { isDamagedRecord } from '../../../foundation/base/json-file.ts'
 import { fieldsOf, isRecord, listOf, textOf } from '../../../foundation/base/unknown-value.ts'
 import { damagedCopyPath } from '../../../foundation/home/damaged-file.ts'
-import { type FileForm, readHandWrittenFile } from '../../../foundation/home/hand-written-file.ts'
+import { type FileForm, holdsMistakes, readHandWrittenFile } from '../../../foundation/home/hand-written-file.ts'
 import { MCP_SERVERS_FILE } from '../../../foundation/home/user-data-dir.ts'
 import type { McpServerConfig } from './server-config.ts'
 
@@ -49,8 +49,8 @@ export function loadMcpStore(userDataPath: string): McpStoreDocument {
 
 export function saveMcpStore(userDataPath: string, { enabled, custom, removed, overrides }: McpStoreDocument) {
   const path = join(userDataPath, MCP_SERVERS_FILE)
-  // One stray comma must not cost the user all servers.
-  if (isDamagedRecord(path)) renameSync(path, damagedCopyPath(path))
+  // One stray comma must not cost the user all servers, nor a wrong name the block that was pasted under it.
+  if (isDamagedRecord(path) || holdsMistakes(path, FORM)) renameSync(path, damagedCopyPath(path))
   const stored = {
     version: 1,
     enabled: Object.fromEntries(enabled),
