@@ -22,7 +22,7 @@ import type { LoopPhaseListener } from '../run/loop-runner.ts'
 import { playTurn, type TurnContext, type TurnStopReason } from './play-turn.ts'
 import { hasPausedTurn, type TurnAsker, takeSessionTurn } from './session-turns.ts'
 import { closeCutOffTurn, keepTurnProgress, storeAnswer } from './stored-answer.ts'
-import { countTraceTools } from './turn-delivery.ts'
+import { countTraceTools, withFailureBefore, withNoteAfter } from './turn-delivery.ts'
 import { assertCoreReady, resolveTurnModel, userError } from './turn-model.ts'
 import { createTurnReport } from './turn-report.ts'
 
@@ -172,7 +172,11 @@ export async function runMainTurn(ctx: MainTurnContext): Promise<MainTurnResult>
     onEvent: (event) => ctx.onTurnEvent?.(event),
   })
   const keepProgress = keepTurnProgress(gateway, { runId: traceRunId, sessionId, userMessageId }, report.traceSoFar)
+  let textSoFar = ''
   const onPhase: LoopPhaseListener = (...event) => {
+    const [phase, data] = event
+    if (phase === 'llm_request') textSoFar = ''
+    if (phase === 'llm_delta' && data.contentChannel === 'answer') textSoFar = data.content
     report.onPhase(...event)
     keepProgress(...event)
     ctx.onPhase?.(...event)
@@ -188,12 +192,13 @@ export async function runMainTurn(ctx: MainTurnContext): Promise<MainTurnResult>
     const buildMessages = () => buildTurnMessages(ctx, userText, userMessageId)
     const played = await playTurn({ ...ctx, signal, onPhase }, { turnModel, userText, buildMessages }).catch(
       async (error) => {
-        if (countTraceTools(report.traceSoFar())) await storeCutShort('failed', FAILED_START + messageOf(error))
+        if (textSoFar || countTraceTools(report.traceSoFar()))
+          await storeCutShort('failed', withFailureBefore(textSoFar, FAILED_START + messageOf(error)))
         throw error
       },
     )
     if (!played) {
-      await storeCutShort('stopped', abortedText)
+      await storeCutShort('stopped', withNoteAfter(textSoFar, abortedText))
       report.end('stopped', { streamContent: abortedText, stopped: true })
       return aborted
     }

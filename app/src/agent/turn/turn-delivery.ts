@@ -1,11 +1,12 @@
 // What a finished turn delivers: when the model's text is an answer, what stands in for one, and what may be stored.
-import { withoutCode } from '../../foundation/base/fenced-text.ts'
+import { closeFence, withoutCode } from '../../foundation/base/fenced-text.ts'
 import { oneLine, trimmed } from '../../foundation/base/unknown-value.ts'
 import { type CardRound, isIsolatedCardEntry, type TraceEntry } from '../../foundation/messages/run-events.ts'
 
 /** Opens reasoning that is shown in place of an answer. Shown only: it never reaches the ledger. */
 export const TURN_REASONING_FALLBACK_LABEL = '（以下为模型思考，本轮未成文）'
 export const TURN_EMPTY_REPLY_TEXT = '（模型未生成文字答复。）'
+const TEXT_SO_FAR_START = '中断前的回答：'
 export const SYNTHESIS_PHASE = '汇总'
 export const SYNTHESIS_START = '正在生成最终答复…'
 export const SYNTHESIS_DONE = '已完成'
@@ -29,6 +30,12 @@ const TOOL_CALL_MARKUP_RE = new RegExp(
   ].join('|'),
   'i',
 )
+
+/** What the user has been reading stays, and the next turn knows of it. */
+export const withNoteAfter = (text: string, note: string) =>
+  text.trim() ? `${closeFence(text.trim())}\n\n${note}` : note
+export const withFailureBefore = (text: string, failure: string) =>
+  text.trim() ? `${failure}\n\n${TEXT_SO_FAR_START}\n\n${closeFence(text.trim())}` : failure
 
 export type Trace = readonly TraceEntry[] | null | undefined
 

@@ -1,6 +1,6 @@
 // How a turn ends that was stopped or has failed.
 
-import { closeFence } from '../../foundation/base/fenced-text.ts'
+import { withFailureBefore, withNoteAfter } from '../../agent/turn/turn-delivery.ts'
 import { fieldsOf, messageOf } from '../../foundation/base/unknown-value.ts'
 import type { TraceEntry } from '../../foundation/messages/run-events.ts'
 import { finalizeAssistantBubble } from '../chat/live-run.ts'
@@ -18,19 +18,11 @@ import { completeUserTurnFooter, finalizeUndoForUserTurn } from './user-turn.ts'
 
 export const STOPPED_REPLY = '已停止生成。'
 export const FAILED_REPLY_START = '调用失败：'
-const TEXT_SO_FAR_START = '中断前的回答：'
 
 /** Undefined once a newer run of the session has taken its place: a late end must leave that one alone. */
 export function liveRunOf({ runSessionId, agentRunId }: SendTurnState): SessionActiveRun | undefined {
   const live = sessionActiveRuns.get(runSessionId)
   return live?.runId === agentRunId ? live : undefined
-}
-
-/** With what the user has been reading: it stays, and the next turn knows of it. A note stands last, a failure first. */
-function replyOfEndedTurn(error: unknown, text: string, stopped: boolean): string {
-  if (stopped) return text ? `${closeFence(text)}\n\n${STOPPED_REPLY}` : STOPPED_REPLY
-  const failure = FAILED_REPLY_START + formatAgentApiError(error)
-  return text ? `${failure}\n\n${TEXT_SO_FAR_START}\n\n${closeFence(text)}` : failure
 }
 
 export async function handleSendAgentError(turn: SendTurnState, error: unknown): Promise<void> {
@@ -39,7 +31,12 @@ export async function handleSendAgentError(turn: SendTurnState, error: unknown):
   const stopped = isUserAbortError(error)
   // Then the answer is complete, and only its check has ended.
   const answer = live?.loopReturned ? live.streamContent : ''
-  const content = answer || replyOfEndedTurn(error, live?.streamContent.trim() ?? '', stopped)
+  const text = live?.streamContent ?? ''
+  const content =
+    answer ||
+    (stopped
+      ? withNoteAfter(text, STOPPED_REPLY)
+      : withFailureBefore(text, FAILED_REPLY_START + formatAgentApiError(error)))
   const trace = resolveEndedDisplayTrace(error, live)
   if (live) finishAgentPrepPhase(sessionId)
   if (live && stopped) pauseComposerQueueAfterUserStop(sessionId)

@@ -84,7 +84,7 @@ test('a stopped turn leaves its note, and stays a stop when the core is gone fir
 test('the turn after one that failed or was stopped hears what that one has done', async () => {
   const mail = (to: string, then = '') => ({ toolCalls: [call('host_exec', { command: `echo ${to} >> sent${then}` })] })
   const looks = Array.from({ length: 6 }, (_, n) => call('glob', { pattern: `*.${n}` }))
-  const refused = { status: 400, body: { error: { message: 'bad' } } }
+  const refused = { text: '信已寄出', streamError: { message: 'bad' } }
   const { service, turn, workspacePath } = await startSession([
     ...[mail('ann'), { toolCalls: looks }, refused],
     mail('bob', '; sleep 99'),
@@ -99,7 +99,7 @@ test('the turn after one that failed or was stopped hears what that one has done
   await turn()
   const told = service.requests.at(-1)!.body.messages.filter(({ role }) => role === 'assistant')
   expect(told.map(({ content }) => content)).toEqual([
-    expect.stringMatching(/^调用失败：.*bad\n.*- host_exec（echo ann >> sent）：exit 0\n/s),
+    expect.stringMatching(/^调用失败：.*bad\n.*信已寄出\n.*- host_exec（echo ann >> sent）：exit 0\n/s),
     expect.stringMatching(/- host_exec（echo bob >> sent; sleep 99）：执行中被停止，可能已经生效\n\n（任务已中止）$/),
   ])
 })
