@@ -13,6 +13,15 @@ export const CHROME_USER_AGENT =
 export const DOWNLOAD_NOTE = '该地址是文件下载，页面未跳转；用 browser_downloads 查看'
 export const REPLACED_NOTE = '此前的页面已无响应或已崩溃，已换成空白标签（Cookie 保留）'
 
+/** A browser asks its user before it sends a form again; driven by a program, it would order twice without a word. */
+export const RESUBMITS_FORM = {
+  ok: false,
+  errorCode: 'FORM_RESUBMISSION',
+  error: '当前页面是提交表单后的结果，重新加载会把表单再提交一次（可能重复下单或付款），因此没有执行',
+  retryable: false,
+  suggestedFix: '用 browser_snapshot 查看当前内容；要看最新状态，请从网站自己的链接进入（例如订单列表）。',
+}
+
 /** What both engines are handed. */
 export interface EngineDeps {
   log(line: string): void

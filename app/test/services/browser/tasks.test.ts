@@ -162,6 +162,21 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     })
   },
 
+  async 'a reload sends no form again'({ open, call, attempt, text }) {
+    await open('/order')
+    const before = Number.parseInt(String(await text()), 10)
+    await open('/form')
+    await call('evaluate', {
+      script: `Object.assign(document.forms[0], { method: 'post', action: '/order' }).submit()`,
+    })
+    await call('wait_for', { kind: 'text', value: `${before + 1} orders` })
+    expect(await attempt('reload')).toMatchObject({ ok: false, errorCode: 'FORM_RESUBMISSION' })
+    expect(await text()).toBe(`${before + 1} orders`)
+    await open('/order')
+    expect(await text()).toBe(`${before + 1} orders`)
+    await call('reload')
+  },
+
   async 'scripts and assertions'({ open, call, attempt, read }) {
     await open('/form')
     expect(await attempt('evaluate', { script: 'throw new TypeError("no")' })).toMatchObject({

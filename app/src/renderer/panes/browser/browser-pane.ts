@@ -34,6 +34,7 @@ function act(errorTitle: LabelKey, work: () => Promise<unknown>) {
 async function browserNavAction(action: 'back' | 'forward' | 'reload') {
   const { ok, error, errorCode, url, title, engine } = await gatewayCall(`browser.${action}`, {})
   if (errorCode === 'HISTORY_EMPTY') throw new Error(t(action === 'back' ? 'browser_no_back' : 'browser_no_forward'))
+  if (errorCode === 'FORM_RESUBMISSION') throw new Error(t('browser_sends_form'))
   if (!ok) throw new Error(error)
   // The view has pushed its state already, with a failure to load that this answer lacks.
   if (engine === 'playwright') updateBrowserChrome({ url, title, engine })

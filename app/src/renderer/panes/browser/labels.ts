@@ -47,6 +47,10 @@ export const BROWSER_LABELS = {
   browser_open_failed: ['打开网页失败', 'Could not open the page'],
   browser_action_failed: ['浏览器操作失败', 'The browser could not do that'],
   browser_no_back: ['无法后退（历史记录为空）', 'There is no page to go back to'],
+  browser_sends_form: [
+    '这个页面是提交表单后的结果，重新加载会再提交一次，因此没有执行',
+    'This page answers a form. To load it again would send the form again, so it was left as it is',
+  ],
   browser_no_forward: ['无法前进（历史记录为空）', 'There is no page to go forward to'],
   browser_configure_failed: ['Playwright 配置失败', 'Could not configure Playwright'],
   browser_viewport_failed: ['还原视口失败', 'Could not reset the viewport'],

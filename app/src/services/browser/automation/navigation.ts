@@ -1,9 +1,9 @@
 // Loading pages, stepping through their history, and the tabs of a session.
 
-import type { Page } from 'playwright-core'
+import type { Page, Route } from 'playwright-core'
 import { messageOf, textOf } from '../../../foundation/base/unknown-value.ts'
 import { actionOf, waitUntilOf } from '../call-args.ts'
-import { DOWNLOAD_NOTE, type LoadArgs, type TabsArgs } from '../engine.ts'
+import { DOWNLOAD_NOTE, type LoadArgs, RESUBMITS_FORM, type TabsArgs } from '../engine.ts'
 import { isPlaceholderPageUrl } from '../url-policy.ts'
 import { type PageCall, type Session, titleOf, withProtocol } from './session.ts'
 
@@ -31,7 +31,24 @@ export async function navigate({ page, timeout, record }: PageCall, url: string,
 }
 
 export async function reload({ page, timeout }: PageCall, args: LoadArgs) {
-  await page.reload({ waitUntil: waitUntilOf(args), timeout })
+  let sendsForm = false
+  /** A load that is aborted leaves the page as it is. */
+  function stopForm(route: Route) {
+    const request = route.request()
+    if (request.method() === 'GET' || !request.isNavigationRequest() || request.frame() !== page.mainFrame())
+      return route.fallback()
+    sendsForm = true
+    return route.abort('aborted')
+  }
+  await page.route('**/*', stopForm)
+  try {
+    await page.reload({ waitUntil: waitUntilOf(args), timeout })
+  } catch (error) {
+    if (sendsForm) return { ...RESUBMITS_FORM, action: 'reload' }
+    throw error
+  } finally {
+    await page.unroute('**/*', stopForm).catch(() => {}) // the page has closed
+  }
   return { ...(await placeOf(page)), action: 'reload' }
 }
 

@@ -1,7 +1,7 @@
 // Loads an address, and moves in the page's history.
 import { codeOf } from '../../../foundation/base/unknown-value.ts'
 import { numberWithin, waitUntilOf } from '../call-args.ts'
-import { DOWNLOAD_NOTE, type LoadArgs } from '../engine.ts'
+import { DOWNLOAD_NOTE, type LoadArgs, RESUBMITS_FORM } from '../engine.ts'
 import { isPlaceholderPageUrl } from '../url-policy.ts'
 import type { ViewCall } from './view-call.ts'
 import type { ViewPage } from './view-page.ts'
@@ -62,11 +62,15 @@ export async function navigate(call: ViewCall, url: string, args: LoadArgs) {
 async function step(call: ViewCall, args: LoadArgs, action: string, start: () => Promise<unknown>) {
   const limit = { ms: numberWithin(args.timeoutMs, 1000, 120_000, 60_000), message: '导航超时' }
   await load(call.page, args, limit, () => start().then(() => true))
-  return { ...(await arrive(call, action)), action }
+  const place = await arrive(call, action)
+  const { loadError } = call.page.state
+  return { ...place, action, note: loadError ? `页面未能加载（${loadError.errorDescription}）` : undefined }
 }
 
-export const reload = (call: ViewCall, args: LoadArgs) =>
-  step(call, args, 'reload', () => call.page.view.session.send('Page.reload', { ignoreCache: false }))
+export async function reload(call: ViewCall, args: LoadArgs) {
+  if (call.page.progress.answersForm) return { ...RESUBMITS_FORM, action: 'reload' }
+  return step(call, args, 'reload', () => call.page.view.session.send('Page.reload', { ignoreCache: false }))
+}
 
 export async function goInHistory(call: ViewCall, args: LoadArgs, action: keyof typeof HISTORY_STEPS) {
   const { by, error } = HISTORY_STEPS[action]

@@ -39,19 +39,30 @@ export type ViewPage = Awaited<ReturnType<typeof openViewPage>>
 
 const normalizePageUrl = (url: string) => (isPlaceholderPageUrl(url) ? '' : url)
 
-/** Counts the `loads` that calls have begun and the page's `documents`; `parsed` is that count when the last one was parsed. */
+/**
+ * Counts the `loads` that calls have begun and the page's `documents`; `parsed` is that count when the last one was
+ * parsed. `answersForm`: to load the document again would send a form again.
+ */
 function followLoading({ id, session }: View, state: PageState, update: (change: Partial<PageState>) => void) {
-  const progress = { loads: 0, documents: 0, parsed: 0 }
+  const progress = { loads: 0, documents: 0, parsed: 0, answersForm: false }
+  /** The loads that send a form. One that the site leads on to another address no longer does. */
+  const sending = new Set<string>()
   let failure = ''
   session.on('Page.frameStartedLoading', ({ frameId }) => frameId === id && update({ loading: true }))
   session.on('Page.frameStoppedLoading', ({ frameId }) => frameId === id && update({ loading: false }))
   session.on('Page.navigatedWithinDocument', ({ frameId, url }) => frameId === id && update({ url }))
+  session.on('Network.requestWillBeSent', ({ type, frameId, loaderId, request }) => {
+    if (type !== 'Document' || frameId !== id) return
+    if (request.method === 'GET') sending.delete(loaderId)
+    else sending.add(loaderId)
+  })
   session.on('Network.loadingFailed', ({ type, errorText, canceled }) => {
     if (type === 'Document' && !canceled) failure = errorText.replace('net::', '')
   })
-  session.on('Page.frameNavigated', ({ frame: { id: frameId, url, urlFragment = '', unreachableUrl } }) => {
+  session.on('Page.frameNavigated', ({ frame: { id: frameId, loaderId, url, urlFragment = '', unreachableUrl } }) => {
     if (frameId !== id) return
     progress.documents++
+    progress.answersForm = sending.has(loaderId)
     const loadError = unreachableUrl ? { errorCode: failure, errorDescription: failure, url: unreachableUrl } : null
     update({ url: unreachableUrl ?? normalizePageUrl(url + urlFragment), title: '', loadError })
   })

@@ -139,6 +139,8 @@ export interface ViewEvents {
   'Network.loadingFinished': { requestId: string }
   'Network.requestWillBeSent': {
     requestId: string
+    loaderId: string
+    frameId?: string
     request: { url: string; method: string }
     type?: string
     redirectResponse?: Response
