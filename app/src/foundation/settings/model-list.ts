@@ -89,9 +89,15 @@ const GONE_RE = new RegExp(
   ].join('|'),
 )
 
+/** The usual type of every refusal, also of one that only dislikes the probe. */
+const REQUEST_ERROR_RE = /invalid_request\w*/g
+
 /** Errors of parameters, authentication or rate limits don't prove that a model is missing. */
-const saysModelIsGone = (status: number, body: string) =>
-  status === 404 || ([400, 403, 422].includes(status) && GONE_RE.test(body.toLowerCase()))
+function saysModelIsGone(status: number, body: string): boolean {
+  if (status === 404) return true
+  const text = body.toLowerCase().replace(REQUEST_ERROR_RE, '')
+  return [400, 403, 422].includes(status) && !text.includes('max_tokens') && GONE_RE.test(text)
+}
 
 async function isModelAvailable(chatUrl: string, headers: Record<string, string>, model: string) {
   try {

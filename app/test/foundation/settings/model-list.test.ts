@@ -79,20 +79,25 @@ test('lists the usable models once, whatever the form of the answer', async () =
 })
 
 test('probes remove only models that the service calls missing', async () => {
-  listing = { body: { data: names(['ok', 'm404', 'm400', 'm403', 'param', 'm401', 'm429', 'm500']) } }
+  listing = {
+    body: { data: names(['ok', 'm404', 'm400', 'm403', 'param', 'thinker', 'singer', 'm401', 'm429', 'm500']) },
+  }
+  const refusal = (message: string) => JSON.stringify({ error: { message, type: 'invalid_request_error' } })
   probes = {
     m404: [404, 'whatever'],
     m400: [400, '{"error":"The MODEL `m400` does not exist"}'],
     m403: [403, '该模型已下线'],
     param: [400, 'model\nmax_tokens is invalid'],
+    thinker: [400, refusal("Unsupported parameter: 'max_tokens' is not supported with this model.")],
+    singer: [400, refusal('This model requires that its output modality contains audio.')],
     m401: [401, 'model not found'],
     m429: [429],
     m500: [500, 'no such model'],
   }
   const headers = { 'X-Plan': 'pro', 'X-Session': '{{sessionId}}' }
   const result = await detectModelsFromPayload({ baseUrl, apiKey: ' k ', headers })
-  expect(result).toMatchObject({ ok: true, listed: 8, validated: 5, removed: 3, probed: 8 })
-  expect(result.models.map((model) => model.id)).toEqual(['m401', 'm429', 'm500', 'ok', 'param'])
+  expect(result).toMatchObject({ ok: true, listed: 10, validated: 7, removed: 3, probed: 10 })
+  expect(result.models.map((model) => model.id)).toEqual(['m401', 'm429', 'm500', 'ok', 'param', 'singer', 'thinker'])
   const probe = requests.find((request) => request.body.includes('"ok"'))!
   expect(JSON.parse(probe.body)).toEqual({
     model: 'ok',
