@@ -2,6 +2,7 @@
 
 import { codeOf, fieldsOf, listOf, messageOf, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { type ChangeFields, changeReceipt, fingerprintJson } from '../../foundation/home/change-receipt.ts'
+import { keepRecord } from '../../foundation/home/kept-record.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
 import { type PlanRecord, zonedTimeText } from '../plans/plan-record.ts'
 import { assertRuns, nextRun, scheduleFacts } from '../plans/recurrence.ts'
@@ -123,7 +124,8 @@ export function createPlansHandlers(deps: MainToolDeps): MainToolHandlers {
     const plan = plansStore.upsert(patchOf(old, args), { mustRun })
     reload()
     const change = receipt(plan.id, { before: fingerprintJson(old), after: fingerprintJson(plan) })
-    const note = `已按新规则重新上钟。${nextRunNote(plan)}运行态（轮次 / 检查事实 / 收尾结论）没有被改动。`
+    const kept = plan.prompt === old.prompt ? '' : `原来的内容保留在 ${keepRecord('plans', old.id, old)}。`
+    const note = `已按新规则重新上钟。${nextRunNote(plan)}运行态（轮次 / 检查事实 / 收尾结论）没有被改动。${kept}`
     return { ok: true, plan, schedule: scheduleFacts(plan), change, note }
   })
 
@@ -137,9 +139,12 @@ export function createPlansHandlers(deps: MainToolDeps): MainToolHandlers {
       if (!plans) return { error: NO_STORE }
       const id = trimmed(args.id)
       const old = plans.plansStore.get(id)
+      const note = old
+        ? `计划「${old.name}」已删除，原来的内容保留在 ${keepRecord('plans', id, old)}`
+        : `没有这个计划：${id}，什么都没有删除。用 plan_list 看现有计划的 id`
       plans.plansStore.delete(id)
       plans.reload()
-      return { ok: true, deleted: id, change: receipt(id, { before: old && fingerprintJson(old) }) }
+      return { ok: true, deleted: id, change: receipt(id, { before: old && fingerprintJson(old) }), note }
     },
 
     plan_set_enabled: onPlan('plan_set_enabled', NO_STORE, ({ plansStore, reload }, old, args) => {

@@ -8,6 +8,7 @@ import {
   textOf,
   trimmed,
 } from '../../foundation/base/unknown-value.ts'
+import { keepRecord } from '../../foundation/home/kept-record.ts'
 import { type McpServerView, movesToOtherHost } from './config/server-config.ts'
 import type { McpServerUpdate, McpStore } from './config/store.ts'
 import type { McpPackageUpkeep } from './packages/package-upkeep.ts'
@@ -152,6 +153,14 @@ export function createMcpManager({ mcpStore, loadUpkeep, runtime }: McpManagerDe
     mcpStore.updateMcpServerConfig({ ...changes, envValues: Object.fromEntries(values) })
   }
 
+  /** A built-in server can be restored. Of any other the agent's word must not be the end; its secrets go. */
+  function removeServer(id: string): string {
+    const server = mcpStore.getMcpServer(id)
+    const kept = server.builtin ? '' : keepRecord('mcp', server.id, server)
+    mcpStore.deleteMcpServer(server.id)
+    return kept
+  }
+
   function requestCredential(id: string, reason: string, send?: CredentialRequestSender) {
     if (!id) return refusal('MCP_BAD_REQUEST', 'request_credential 需要 id')
     const server = findServer(id)
@@ -219,8 +228,10 @@ export function createMcpManager({ mcpStore, loadUpkeep, runtime }: McpManagerDe
         if (request.enabled !== false) await runtime.listAgentTools({ force: true, serverIds: [id], skipSlow: true })
         return done(NOTES.changed)
       }
-      case 'remove':
-        return configure(() => void mcpStore.deleteMcpServer(id))
+      case 'remove': {
+        const kept = await apply(() => removeServer(id))
+        return done(kept ? `${NOTES.changed}原来的配置（不含密钥）保留在 ${kept}` : NOTES.changed)
+      }
       case 'restore':
         return configure(() => mcpStore.upsertMcpFromCatalog({ restoreBuiltinId: id }).action)
       case 'request_credential':

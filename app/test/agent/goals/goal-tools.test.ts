@@ -1,6 +1,6 @@
 // The goal tools on the real gateway, sandbox and ledger.
 
-import { existsSync, mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { readGoalView } from '../../../src/agent/goals/goal-view.ts'
@@ -114,6 +114,8 @@ test('the model makes, changes, switches and deletes plans', async () => {
     { id, enabled: false, sessionId, workspace: '' },
     { goal: { checks: ['a', 'b'] }, workspace: workspacePath, sessionId: expect.not.stringContaining(sessionId) },
   ])
-  await call('plan_delete', { id })
+  const { note } = await call('plan_delete', { id })
+  expect(readFileSync(String(note).split('保留在 ')[1]!, 'utf8')).toContain('"prompt": "p"')
+  expect(await call('plan_delete', { id })).toMatchObject({ note: expect.stringContaining('什么都没有删除') })
   expect(await call('plan_run', { id })).toMatchObject({ errorCode: 'PLAN_NOT_FOUND' })
 })

@@ -6,6 +6,7 @@ import { isCredentialFile } from '../../../src/gateway/sandbox/credential-files.
 import { DEFAULTS } from '../../../src/gateway/sandbox/host-permissions.ts'
 import { getEnvHintNames } from '../../../src/services/mcp/config/env-hints.ts'
 import { idleGateway, toolServices } from '../../fixtures/agent/turn-services.ts'
+import { tempHome } from '../../fixtures/files/temp-dir.ts'
 import { startMcp, tiny } from './mcp-steps.ts'
 
 const POSTGRES = 'mcp-postgres'
@@ -64,6 +65,15 @@ test('an update keeps what it leaves out, but a token does not follow the agent 
   expect(await change('update', { authHeaderName: 'X-Key' })).toMatchObject({ authHeaderName: 'X-Key', hasToken: true })
   expect(await change('update', { url: 'https://b.test/' })).toMatchObject({ hasToken: false, needsConfig: true })
   expect(await change('add', { name: 'L', command: 'x' })).toMatchObject({ transportKind: 'stdio', configured: true })
+})
+
+test('of a server that the agent removes, all but its secrets is kept', async () => {
+  tempHome()
+  const { add, manage } = startMcp()
+  await add('mine', { command: 'no-such-command', args: ['--long'] })
+  const { note, servers } = await manage({ action: 'remove', id: 'mine' })
+  expect(servers).toMatchObject([{ id: POSTGRES }])
+  expect(readFileSync(String(note).split('保留在 ')[1]!, 'utf8')).toContain('--long')
 })
 
 test('damaged files and a changed key lose nothing, and no secret is saved in plain', () => {
