@@ -22,14 +22,19 @@ function saysTheSame(fact: ReturnType<typeof factOf>, known: ReturnType<typeof f
   return !isCorrection && keywordScore(fact.words, known.words) >= SAME_FACT_MIN
 }
 
+/** Without those that say the same as one of the texts. */
+export function withoutFacts<Memory extends { content?: unknown }>(memories: Memory[], texts: readonly string[]) {
+  const known = texts.map(factOf)
+  return memories.filter(({ content }) => {
+    const fact = factOf(textOf(content))
+    return !known.some((other) => saysTheSame(fact, other))
+  })
+}
+
 export async function withoutForgotten<Memory extends { content?: unknown }>(
   invokeRpc: InvokeRpc,
   memories: Memory[],
 ): Promise<Memory[]> {
   if (!memories.length) return memories
-  const forgotten = listOf(await invokeRpc('memory.long_forgotten', {})).map((text) => factOf(textOf(text)))
-  return memories.filter(({ content }) => {
-    const fact = factOf(textOf(content))
-    return !forgotten.some((known) => saysTheSame(fact, known))
-  })
+  return withoutFacts(memories, listOf(await invokeRpc('memory.long_forgotten', {})).map(textOf))
 }

@@ -232,3 +232,17 @@ test('a periodic run archives no memory whose text would be lost with it', async
   expect(await runAfter(6 * 3_600_000)).toMatchObject({ ok: true, archived: 2 })
   expect(await left()).toEqual(['we use pnpm', texts[3]])
 })
+
+test('a periodic run writes no entry again that the user has taken out of the project file', async () => {
+  const memories = ['the build needs make', 'tests need docker'].map((content) => ({ content, scope: 'project' }))
+  const { gateway, maintainer, agent, runAfter, file } = await startUpkeep(() => json({ memories }))
+  await gateway.invokeRpc('memory.long_add', { content: 'something to look through' })
+  agent.isBusy = false
+  maintainer.startSchedule()
+  await runAfter(90_000)
+  const [before, takenOut = ''] = [readFileSync(file('memory.md'), 'utf8'), '- the build needs make\n']
+  expect(before).toContain(takenOut)
+  writeFileSync(file('memory.md'), before.replace(takenOut, ''))
+  await runAfter(6 * 3_600_000)
+  expect(readFileSync(file('memory.md'), 'utf8')).toBe(before.replace(takenOut, ''))
+})

@@ -8,6 +8,7 @@ import { appendProjectMemoryToFile, PROJECT_MEMORY_REL_PATH, parseProjectMemoryE
 import type { KnowledgeAnswer, KnowledgeMemoryItem } from './answer.ts'
 import type { KnowledgeContext } from './context.ts'
 import { isAgentsMdEnabled, projectFilesOf } from './corpus.ts'
+import { noteWritten } from './written-entries.ts'
 
 const MAX_AGENTS_UPDATES = 6
 const SEED_MIN_ROWS = 40
@@ -43,7 +44,9 @@ export async function applyMemoryItems(ctx: KnowledgeContext, items: KnowledgeMe
 
 async function writeProjectMemory(ctx: KnowledgeContext, { kind, content }: KnowledgeMemoryItem): Promise<Fate> {
   if (!isShareableKind(kind) || (await isProjectReadOnly(ctx))) return 'skipped'
-  return (await appendProjectMemoryToFile(projectFilesOf(ctx), [content])) ? 'saved' : 'merged'
+  const added = await appendProjectMemoryToFile(projectFilesOf(ctx), [content])
+  noteWritten(ctx, content)
+  return added ? 'saved' : 'merged'
 }
 
 /** In one batch: each call costs a request to the embedding service, behind which a turn's recall would wait. */

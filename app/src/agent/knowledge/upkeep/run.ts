@@ -10,6 +10,7 @@ import { callLlm, resolveLlmCall } from './llm.ts'
 import { buildKnowledgeSystemPrompt, buildPeriodicMessage, buildTaskMessage, type TaskSource } from './prompt.ts'
 import type { KnowledgeSettings } from './settings.ts'
 import type { FinishedRun, KnowledgeSignals } from './signals.ts'
+import { withoutTakenOut } from './written-entries.ts'
 
 const TEMPERATURE = 0.12
 /** Among so many of the newest messages stands the question of a run that has just ended. */
@@ -107,7 +108,7 @@ export async function runPeriodicMaintenance(
     reason,
     ask: () => callLlm(llm, request),
     apply: async (answer, consolidationJobId) => {
-      const memories = await withoutForgotten(gateway.invokeRpc, answer.memories)
+      const memories = await withoutTakenOut(ctx, await withoutForgotten(gateway.invokeRpc, answer.memories))
       const origin = { source: 'periodic_consolidation', metadata: { consolidationJobId } }
       const counts = await applyMemoryItems(ctx, memories, origin)
       // Nobody can tell which memories went into a text that was not stored, so then all stay.
