@@ -76,7 +76,7 @@ export function createCallScope(context: RpcHandlerContext) {
     const target = resolveCallWorkspaceTarget()
     const { local, ...given }: { local?: unknown } = params
     if (target?.kind !== 'ssh' || isLocalFlag(local) || Object.values(given).some(isLocalPathRef)) return
-    await context.awaitHost(target)
+    await context.awaitHost(target, getActiveCallSessionId())
   }
 
   /** Throws SSH_NOT_CONNECTED. */

@@ -45,7 +45,7 @@ export interface RpcHandlerContext {
   /** To all windows. */
   publish(event: string, data: object): void
   /** Waits for a host whose line has just dropped. */
-  awaitHost(target: SshTarget): Promise<void>
+  awaitHost(target: SshTarget, sessionId: string | null): Promise<void>
   getRemoteAgentInfo?(scope: { target: WorkspaceTarget | null; sessionId: string | null }): RemoteAgentInfo | null
   getRemoteAgentClient: GetRemoteAgentClient
   /** Null where nobody can. */

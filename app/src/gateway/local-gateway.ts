@@ -122,7 +122,7 @@ export function createLocalGateway(options: GatewayOptions) {
     getSshManagerForTarget: ssh.getManager,
     isSshTargetConnected: ssh.isConnected,
     publish: broadcastEvent,
-    awaitHost: (target) => awaitHost(target),
+    awaitHost: (...call) => awaitHost(...call),
     getRemoteAgentInfo: (scope) => getRemoteAgentInfo(scope),
     getRemoteAgentClient,
     healRemoteAgentTransport: (request) => healRemoteAgentTransport(request),

@@ -2,6 +2,7 @@
 import type { Services } from '../entrances/services.ts'
 import { APP_VERSION } from '../foundation/base/app-version.ts'
 import { messageOf } from '../foundation/base/unknown-value.ts'
+import { createHostWait } from '../gateway/ssh/host-wait.ts'
 import { createRemoteGatewayRuntime } from '../gateway/ssh/remote-gateway-runtime.ts'
 import { createSessionRemoteTransport } from '../gateway/ssh/session-remote-transport.ts'
 import { createSshActions } from '../gateway/ssh/ssh-actions.ts'
@@ -57,7 +58,8 @@ export function bootWorkspaceRemoteRuntime(
   const sshSessionManager = sshPool.createFacade(() => gateway.getEffectiveWorkspaceTarget())
 
   const base = { gateway, sshPool, remoteGatewayPool, credentialsStore }
-  const transport = createSessionRemoteTransport({ ...base, buildRemoteGatewayPackContext, log: log.info })
+  const awaitHost = createHostWait({ sshPool, credentialsStore, log: log.info })
+  const transport = createSessionRemoteTransport({ ...base, buildRemoteGatewayPackContext, awaitHost, log: log.info })
   const runtime = createRemoteGatewayRuntime({ ...base, transport })
   const sshReconnect = createSshReconnect({
     ...base,
@@ -72,7 +74,7 @@ export function bootWorkspaceRemoteRuntime(
   gateway.setPortForwardManager(portForwardManager)
   gateway.setRemoteAgentInfoProvider(transport.getRemoteAgentInfoForScope)
   gateway.setHealRemoteAgentTransport(sshReconnect.healRemoteAgentTransport)
-  gateway.setHostWait(sshReconnect.awaitHost)
+  gateway.setHostWait(transport.awaitHostOfCall)
   gateway.setLeasedSessionIdsProvider(transport.getLeasedSessionIds)
   gateway.setRemoteDisconnectGuard(transport.anyRemoteLeaseHeld)
   try {
@@ -90,6 +92,7 @@ export function bootWorkspaceRemoteRuntime(
     sessionRemoteTransport: transport,
     remoteGatewayRuntime: runtime,
     sshReconnect,
+    awaitHost,
     sshActions: createSshActions({ ...base, transport, sshReconnect, sshSessionManager, portForwardManager, log }),
     /** The daemons go while their connections still stand: one that stayed would hold its index databases. */
     async stopRemoteRuntime() {

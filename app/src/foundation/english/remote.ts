@@ -38,6 +38,8 @@ export const REMOTE_PHRASES: Phrases = {
   'SSH 未连接，请在工作空间菜单中连接远程主机': 'SSH is not connected. Connect from the workspace menu',
   'SSH 未连接，请在工作空间菜单中重新连接远程主机': 'SSH is not connected. Connect again from the workspace menu',
   'SSH 未连接，无法{}': 'SSH is not connected',
+  '这一轮开始时主机不在线，会话刚刚才有了自己的副本：请重新发送消息':
+    'The host was away when this turn began, and the conversation has only now got its own copy: send the message again',
   '{} [未连接]': '{} [not connected]',
   远程目录不存在: 'The remote folder does not exist',
   远程文件不存在: 'The remote file does not exist',

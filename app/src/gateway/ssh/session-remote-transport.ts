@@ -1,6 +1,7 @@
 // Who needs which SSH host: a session holds a lease on its workspace while it runs a turn, and the window holds the host
 // of the session that it shows. For each the host is connected, the session's worktree made and the daemon started.
 
+import { codedError } from '../../foundation/base/coded-error.ts'
 import { createKeyedQueue } from '../../foundation/base/keyed-queue.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
@@ -20,6 +21,7 @@ import type { SshConnectionPool } from '../../services/ssh/ssh-connection-pool.t
 import type { SshCredentialsStore } from '../../services/ssh/ssh-logins.ts'
 import type { LocalGateway } from '../local-gateway.ts'
 import { ensureSessionWorktree, isWorktreeOf } from '../worktree/session-worktree.ts'
+import type { HostWait } from './host-wait.ts'
 
 export interface SessionRemoteTransportDeps {
   gateway: LocalGateway
@@ -27,6 +29,7 @@ export interface SessionRemoteTransportDeps {
   remoteGatewayPool: RemoteGatewayPool
   credentialsStore: SshCredentialsStore
   buildRemoteGatewayPackContext(): Promise<PackContext>
+  awaitHost: HostWait
   log(line: string): void
 }
 
@@ -34,6 +37,11 @@ interface Hold {
   target: SshTarget
   /** It counts among the holders of the host's connection. False: the host could not be connected then. */
   acquired: boolean
+}
+
+interface Lease extends Hold {
+  /** The folder is the session's own, or none can be made for it. */
+  isOwnFolder: boolean
 }
 
 /** What a turn without a window holds, until it is disposed. */
@@ -50,7 +58,7 @@ const DAEMON_WAIT_MS = 5000
 
 export function createSessionRemoteTransport(deps: SessionRemoteTransportDeps) {
   const { gateway, sshPool, remoteGatewayPool, log } = deps
-  const sessionLeases = new Map<string, Hold>()
+  const sessionLeases = new Map<string, Lease>()
   /** Of turns without a window, with their sessions. */
   const turnHolds = new Map<Hold, string>()
   /** A release must not overtake the lease that is still connecting. */
@@ -60,10 +68,10 @@ export function createSessionRemoteTransport(deps: SessionRemoteTransportDeps) {
 
   const getLeasedSessionIds = () => [...sessionLeases.keys()]
 
-  /** The session's own worktree on the host, or the target as it is where none can be made. */
-  async function withSessionWorktree(sessionId: string, target: SshTarget): Promise<SshTarget> {
+  /** The session's own worktree on the host, or the target as it is where none can be made. Null: nobody knows. */
+  async function findOwnFolder(sessionId: string, target: SshTarget): Promise<SshTarget | null> {
     const ssh = sshPool.getConnectedManager(target)
-    if (!ssh) return target
+    if (!ssh) return isWorktreeOf(sessionId, target) ? target : null
     const own = await ensureSessionWorktree({
       gateway,
       ssh,
@@ -72,9 +80,12 @@ export function createSessionRemoteTransport(deps: SessionRemoteTransportDeps) {
       log,
       listLeasedSessionIds: getLeasedSessionIds,
     })
-    if (own.remotePath !== target.remotePath) gateway.broadcastEvent('session.workspace_changed', { sessionId })
+    if (own && own.remotePath !== target.remotePath) gateway.broadcastEvent('session.workspace_changed', { sessionId })
     return own
   }
+
+  const withSessionWorktree = async (sessionId: string, target: SshTarget) =>
+    (await findOwnFolder(sessionId, target)) ?? target
 
   /** False when the user has to connect by hand. */
   async function connect(target: SshTarget): Promise<boolean> {
@@ -117,14 +128,33 @@ export function createSessionRemoteTransport(deps: SessionRemoteTransportDeps) {
   /** Without a daemon the session's tools go over SFTP. Its first deployment may take minutes. */
   async function takeLease(sessionId: string, target: SshTarget): Promise<string> {
     if (!isSameSshTarget(sessionLeases.get(sessionId)?.target, target)) releaseLease(sessionId)
+    const lease = sessionLeases.getOrInsert(sessionId, { target, acquired: false, isOwnFolder: false })
+    await deps.awaitHost(target)
     await connect(target)
-    const lease = sessionLeases.getOrInsert(sessionId, { target, acquired: false })
     await acquire(lease)
-    lease.target = await withSessionWorktree(sessionId, target)
+    const own = await findOwnFolder(sessionId, target)
+    Object.assign(lease, { target: own ?? target, isOwnFolder: own !== null })
     const started = ensureDaemon(lease.target)
     started.catch((error) => log(`session remote lease gateway: ${messageOf(error)}`))
     await withTimeout(started, DAEMON_WAIT_MS, { mode: 'null' })
     return buildSshUri(lease.target)
+  }
+
+  /**
+   * For each call on a host. A turn that began while its host was away still names the project itself. What it wrote
+   * there would bypass the user's review, and be missing from the worktree in which the next turn works.
+   */
+  async function awaitHostOfCall(target: SshTarget, sessionId: string | null) {
+    await deps.awaitHost(target)
+    const lease = sessionLeases.get(sessionId ?? '')
+    if (!lease || lease.isOwnFolder || sshGatewayKey(lease.target) !== sshGatewayKey(target)) return
+    const own = await findOwnFolder(sessionId!, target)
+    if (own && sshGatewayKey(own) !== sshGatewayKey(target))
+      throw codedError('SSH_NOT_CONNECTED', '这一轮开始时主机不在线，会话刚刚才有了自己的副本：请重新发送消息', {
+        retryable: false,
+        suggestedFix: '结束这一轮，请用户重新发送：下一轮会在会话自己的副本里工作。',
+      })
+    lease.isOwnFolder = own !== null
   }
 
   /** Answers the workspace that the session works in from now on, which may be its worktree; empty after a release. */
@@ -227,6 +257,7 @@ export function createSessionRemoteTransport(deps: SessionRemoteTransportDeps) {
   }
 
   return {
+    awaitHostOfCall,
     getRemoteAgentInfoForScope,
     applySessionRemoteTransport,
     setSessionRemoteLease,

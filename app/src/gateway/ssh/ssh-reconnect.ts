@@ -14,6 +14,7 @@ import { type AutoReconnectDeps, type ReconnectResult, tryAutoReconnectSsh } fro
 import type { SshConnectionPool } from '../../services/ssh/ssh-connection-pool.ts'
 import type { LocalGateway } from '../local-gateway.ts'
 import type { WorkspaceView } from '../workspaces.ts'
+import { mayComeBack } from './host-wait.ts'
 import type { RemoteGatewayRuntime } from './remote-gateway-runtime.ts'
 import type { SessionRemoteTransport } from './session-remote-transport.ts'
 
@@ -23,7 +24,7 @@ export interface SshReconnected {
 }
 
 export interface SshReconnectDeps extends Pick<AutoReconnectDeps, 'credentialsStore'> {
-  sshPool: Pick<SshConnectionPool, 'probe' | 'isConnected' | 'isExpectedBack' | 'connect'>
+  sshPool: Pick<SshConnectionPool, 'probe' | 'isConnected' | 'connect'>
   gateway: Pick<LocalGateway, 'activeSessionId' | 'getWorkspace' | 'syncRemoteIndexCoreConfig'>
   transport: Pick<SessionRemoteTransport, 'getLeasedTargets' | 'ensureRemoteGatewayForTarget'>
   runtime: RemoteGatewayRuntime
@@ -44,18 +45,8 @@ const SETTLE_MS = 350
 const BATCH_SIZE = 2
 /** A host that restarts is away for longer than the first pause. The last one is repeated until the host is back. */
 const RETRY_DELAYS_MS = [2500, 5000, 10_000, 15_000, 30_000]
-/** Between the tries while a call waits. */
-const CALL_PAUSE_MS = 1000
 /** By now the connection may stand again for a call that was waiting, but not what else hangs on it. */
 const CLOSED = 'connection_closed'
-/** A refused login is never tried again: that locks accounts. */
-const HOST_IS_AWAY = [
-  'SSH_CONN_REFUSED',
-  'SSH_CONNECT_TIMEOUT',
-  'SSH_HOST_UNREACHABLE',
-  'SSH_HANDSHAKE_LOST',
-  'SSH_JUMP_FORWARD_FAILED',
-]
 
 export function createSshReconnect({ gateway, transport, runtime, onReconnected, log, ...ssh }: SshReconnectDeps) {
   let timer: NodeJS.Timeout | undefined
@@ -118,7 +109,7 @@ export function createSshReconnect({ gateway, transport, runtime, onReconnected,
     for (const { target } of entries) away.delete(sshTargetKey(target))
     function noteFailure(target: SshTarget, error: unknown) {
       log.warn(`SSH 自动重连失败: ${messageOf(error)}`)
-      const kind = HOST_IS_AWAY.includes(codeOf(error)) ? away : givenUp
+      const kind = mayComeBack(error) ? away : givenUp
       kind.add(sshTargetKey(target))
     }
     const results = await mapWithConcurrency(entries, BATCH_SIZE, (entry) =>
@@ -144,16 +135,6 @@ export function createSshReconnect({ gateway, transport, runtime, onReconnected,
       timer = undefined
       void runPass(reason)
     }, RECONNECT_DELAY_MS)
-  }
-
-  /** For a call that needs a host whose line may have dropped. Whether it is back the call finds out itself. */
-  async function awaitHost(target: SshTarget) {
-    await ssh.sshPool.probe(target)
-    while (!disposed && ssh.sshPool.isExpectedBack(target)) {
-      const error = await tryAutoReconnectSsh(target, { ...ssh, log: log.info }).then(() => null, Object)
-      if (!HOST_IS_AWAY.includes(codeOf(error))) return
-      await sleep(CALL_PAUSE_MS)
-    }
   }
 
   /** Only a failure of the SSH connection itself is thrown. */
@@ -198,7 +179,6 @@ export function createSshReconnect({ gateway, transport, runtime, onReconnected,
   }
 
   return {
-    awaitHost,
     tryReconnectCurrentSshWorkspace,
     healRemoteAgentTransport,
 

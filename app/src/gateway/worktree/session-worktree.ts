@@ -28,17 +28,19 @@ export interface SessionOnHost {
   log: (line: string) => void
 }
 
-/** Answers where the session works from now on. Never fails: without a copy it keeps the workspace that it has. */
-export async function ensureSessionWorktree(session: SessionOnHost & { target: SshTarget }): Promise<SshTarget> {
+/**
+ * Answers where the session works from now on: where no copy can be made, in the workspace that it has. Null when the
+ * host did not say.
+ */
+export async function ensureSessionWorktree(session: SessionOnHost & { target: SshTarget }): Promise<SshTarget | null> {
   const { gateway, ssh, target, log } = session
   const sessionId = session.sessionId.trim()
   if (!sessionId) return target
   const repoPath = repoRemotePathOf(target.remotePath)
-  const copy = await ensureRemoteWorktree(ssh, { repoPath, sessionId }).catch((error) => ({
-    ok: false as const,
-    reason: undefined,
-    error: messageOf(error),
-  }))
+  const copy = await ensureRemoteWorktree(ssh, { repoPath, sessionId }).catch((error) =>
+    log(`session worktree: ${messageOf(error)}`),
+  )
+  if (!copy) return null
   if (!copy.ok) {
     log(`session worktree: ${copy.reason === 'WT_NOT_GIT' ? `${repoPath} 不是 git 仓库，沿用原目录` : copy.error}`)
     return target

@@ -11,7 +11,7 @@ import { type TerminalEntry, type UnseenEnd, workspaceMetaFromTarget } from '../
 import type { MainServices } from '../main-services.ts'
 
 export function createTerminalHandlers(services: MainServices) {
-  const { gateway, terminalPool: pool, sshConnectionPool, sshReconnect, windowTray, userData: userDataPath } = services
+  const { gateway, terminalPool: pool, sshConnectionPool, awaitHost, windowTray, userData: userDataPath } = services
   let flushOutput = () => {}
 
   const terminalSessionId = (address?: TerminalAddress) =>
@@ -68,7 +68,7 @@ export function createTerminalHandlers(services: MainServices) {
   }
 
   async function connectedHost(target: SshTarget) {
-    await sshReconnect.awaitHost(target)
+    await awaitHost(target)
     const host = sshConnectionPool.getConnectedManager(target)
     if (!host) throw codedError('SSH_NOT_CONNECTED', 'SSH 未连接，无法启动远程终端')
     return host

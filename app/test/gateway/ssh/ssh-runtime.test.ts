@@ -1,6 +1,6 @@
 // Leases, the reconnect and the `ssh` tool, assembled as the desktop does it.
 
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, vi } from 'vitest'
 import { createMainToolHandlers } from '../../../src/agent/main-tools/registry.ts'
@@ -228,6 +228,27 @@ testSsh('a host comes back by itself, whatever the user or the servers do to the
   expect(states()).toEqual([false, false, false])
   await away.restart()
   await until(states).toEqual([true, false, false])
+})
+
+testSsh('a turn that began while its host was away does not work in the project itself', async () => {
+  await using host = await startRemoteHost()
+  const { gateway, sessionRemoteTransport: transport, ssh, trust } = await bootDesktop(host)
+  const target = { ...host.targetOf('app'), host: 'box' }
+  const { root } = gitRepo({ 'a.txt': 'a' }, target.remotePath)
+  const write = (runWorkspaceRoot: string) =>
+    gateway.invokeRpc('fs.write_file', { filePath: 'b.txt', data: 'b', sessionId: 's', runWorkspaceRoot })
+  await trust()
+  await ssh({ action: 'disconnect' })
+  await host.halt()
+  await expect(transport.setSessionRemoteLease('s', true, target)).rejects.toMatchObject({ code: 'SSH_CONN_REFUSED' })
+  await host.restart()
+  await ssh({ action: 'connect', profile: 'box' })
+  await expect(write(buildSshUri(target))).rejects.toThrow('请重新发送')
+
+  const ownFolder = await transport.setSessionRemoteLease('s', true, target)
+  await write(ownFolder)
+  expect(ownFolder).toContain('/app/.zolvar/worktrees/')
+  expect(existsSync(join(root, 'b.txt'))).toBe(false)
 })
 
 testSsh('a turn without a window connects its host, holds it to its end, and works in the folder itself', async () => {

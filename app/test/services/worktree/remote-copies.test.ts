@@ -201,7 +201,7 @@ testSsh('a session moves into its copy, and a new copy makes room among those of
   }
   const enter = async (sessionId: string, remotePath: string) => {
     const target = { kind: 'ssh', host: 'box', port: 22, username: 'ann', remotePath } as const
-    return (await ensureSessionWorktree({ ...session, sessionId, target })).remotePath
+    return (await ensureSessionWorktree({ ...session, sessionId, target }))?.remotePath
   }
   const logged = (text: string) => waitUntil(() => lines.some((line) => line.includes(text)))
 
