@@ -4,6 +4,7 @@
 import { mkdirSync } from 'node:fs'
 import { createMainCompactionAgent } from '../agent/context/compaction-agent.ts'
 import type { ToolServices } from '../agent/main-tools/main-tool.ts'
+import { readLastPlanRuns } from '../agent/plans/plans-file.ts'
 import { setLoopRunnerLog } from '../agent/run/loop-runner.ts'
 import { setMutateQueueLog } from '../agent/tool-calls/mutate-queue.ts'
 import { createMainToolBridge } from '../agent/tool-calls/tool-bridge-main.ts'
@@ -77,6 +78,7 @@ export function createServices({ userData, log, secretStorage, coreBridge, gatew
       const sessions = await gateway.invokeRpc('memory.sessions_with_messages', {})
       return [gateway.getWorkspace(), ...sessions].flatMap(({ workspacePath }) => workspacePath ?? [])
     },
+    getPlanRuns: () => readLastPlanRuns(userData),
     log,
   })
 

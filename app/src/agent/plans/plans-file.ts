@@ -1,10 +1,10 @@
 // The file of all plans. A window and a headless program may share it, so it is read again whenever it has changed.
 
-import { readFileSync, renameSync, statSync } from 'node:fs'
+import { existsSync, readFileSync, renameSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { atomicWriteFileSync } from '../../foundation/base/atomic-file.ts'
 import { withFileLock } from '../../foundation/base/file-lock.ts'
-import { fieldsOf, messageOf } from '../../foundation/base/unknown-value.ts'
+import { fieldsOf, listOf, messageOf } from '../../foundation/base/unknown-value.ts'
 import { noteFileMistake } from '../../foundation/home/hand-written-file.ts'
 import { PLANS_FILE } from '../../foundation/home/user-data-dir.ts'
 import { assertStorable, normalizePlan, type PlanRecord } from './plan-record.ts'
@@ -22,6 +22,16 @@ function mistakeIn(plan: PlanRecord): string {
   }
   const isKnownRule = !plan.rrule || FREQUENCY.test(plan.rrule)
   return isKnownRule ? '' : `rrule「${plan.rrule}」缺少 FREQ，例 FREQ=DAILY;BYHOUR=9;BYMINUTE=0`
+}
+
+/** When each plan that will run again has last ended. Throws for a file that can't be read. */
+export function readLastPlanRuns(userData: string): number[] {
+  const path = join(userData, PLANS_FILE)
+  if (!existsSync(path)) return []
+  const stored = listOf(fieldsOf(JSON.parse(readFileSync(path, 'utf8').replace(/^\uFEFF/, ''))).plans)
+  return stored
+    .map(normalizePlan)
+    .flatMap(({ enabled, lastRunAt }) => (enabled && lastRunAt ? Date.parse(lastRunAt) : []))
 }
 
 export function openPlansFile(userData: string, onDamage: (message: string) => void) {

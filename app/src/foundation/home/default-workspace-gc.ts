@@ -23,6 +23,7 @@ export const PROJECT_MARKERS: ReadonlySet<string> = new Set([
 ])
 
 const FALLBACK_INTERVAL_MS = 6 * HOUR_MS
+const LONGEST_PLAN_RUN_MS = 6 * HOUR_MS
 
 export interface WorkspaceEntry {
   name: string
@@ -41,6 +42,8 @@ export interface GcPassOptions {
   root?: string
   /** The folders that the user works in. One that lies here is his project; without an answer nothing is deleted. */
   getChosenFolders?: () => Promise<string[]>
+  /** When each plan that will run again has last ended: what it wrote then, it may want to go on with next month. */
+  getPlanRuns?: () => number[]
   log?: GcLog
   dryRun?: boolean
   now?: number
@@ -70,7 +73,7 @@ function resolveGcLimits(limits?: LimitsRecord | null) {
   }
 }
 
-export interface GcSchedule extends Pick<GcPassOptions, 'root' | 'getChosenFolders' | 'log'> {
+export interface GcSchedule extends Pick<GcPassOptions, 'root' | 'getChosenFolders' | 'getPlanRuns' | 'log'> {
   /** Asked before each pass, so that none deletes what the user has meanwhile decided to keep. May throw. */
   getLimits: () => LimitsRecord
 }
@@ -98,9 +101,11 @@ export async function pruneDefaultWorkspace(options: GcPassOptions = {}): Promis
   const cfg = resolveGcLimits(limits)
   const entries = await scanWorkspaceEntries(root, cfg)
   let plan = planReclaim(entries, cfg, now)
-  if (plan.reclaim.length && options.getChosenFolders) {
-    const chosen = await entriesWith(await options.getChosenFolders(), root)
-    for (const entry of entries) entry.protectedByName ||= chosen.has(entry.name)
+  if (plan.reclaim.length) {
+    const chosen = await entriesWith((await options.getChosenFolders?.()) ?? [], root)
+    const runs = options.getPlanRuns?.() ?? []
+    const isOfPlan = (at: number) => runs.some((end) => at > end - LONGEST_PLAN_RUN_MS && at < end + HOUR_MS)
+    for (const entry of entries) entry.protectedByName ||= chosen.has(entry.name) || isOfPlan(entry.lastActivityMs)
     plan = planReclaim(entries, cfg, now)
   }
   const { totalBytes, keptProtected, keptFresh } = plan

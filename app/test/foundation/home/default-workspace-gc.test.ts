@@ -58,6 +58,16 @@ test('a folder that a conversation works in stays, and one that somebody has beg
   expect(await pruneDefaultWorkspace({ root, now: later, getChosenFolders })).toMatchObject({ deleted: 1 })
   expect(readdirSync(root).sort()).toEqual(['plain', 'resumed', 'site'])
 
+  const aMonth = 31 * DAY
+  const lastRun = { root, now: now + aMonth, getPlanRuns: () => [now + 60_000] }
+  writeFiles(root, { 'expenses.csv': 'x' }) // a plan of each month goes on with it
+  expect(await pruneDefaultWorkspace(lastRun)).toMatchObject({ deleted: 0 })
+  expect(
+    await pruneDefaultWorkspace({ ...lastRun, getPlanRuns: () => [now - aMonth], getChosenFolders }),
+  ).toMatchObject({
+    deleted: 1,
+  })
+
   const noCore = () => Promise.reject(new Error('no core'))
   await expect(pruneDefaultWorkspace({ root, now: later + 40 * DAY, getChosenFolders: noCore })).rejects.toThrow()
   expect(readdirSync(root)).toHaveLength(3)
