@@ -126,9 +126,14 @@ const requestCharLen = (message: ChatMessage | null) => contentCharLen(message?.
 // ---- Cutting one message -----------------------------------------------------------------------------------------
 // Half a surrogate pair at a cut would make some endpoints refuse the whole request, hence toWellFormed.
 
+const CUT_NOTE_RE = /\n…（已截断(?:中间|，原文) \d+ 字符）/
+const CUT_NOTE_CHARS = 40
+
 function truncateText(text: string, maxChars: number, keepTail = false): string {
   if (maxChars <= 0) return ''
   if (text.length <= maxChars) return text
+  // A second cut would replace the note of the first, and tell of a few missing characters only.
+  if (text.length <= maxChars + CUT_NOTE_CHARS && CUT_NOTE_RE.test(text)) return text
   if (keepTail && maxChars >= 400) {
     const head = Math.floor(maxChars * 0.7)
     const tail = Math.max(64, maxChars - head)
@@ -164,11 +169,14 @@ function truncateContent(content: unknown, maxChars: number, keepTail = false): 
 
 type TaskCaps = Pick<CompletionCaps, 'lastUserMaxChars' | 'turnRideMaxChars'>
 
-/** Cuts task and ride each to its own cap, so that a long ride never costs the task. */
+/**
+ * Cuts task and ride each to its own cap, so that a long ride never costs the task. The question often follows a long text
+ * that it is about.
+ */
 function truncateLastUserKeepingTask(content: unknown, caps: TaskCaps): ChatMessage['content'] {
   const squeeze = (text: string) => {
     const { task, ride } = splitTurnRide(text)
-    return joinTurnRide(truncateText(task, caps.lastUserMaxChars), truncateText(ride, caps.turnRideMaxChars))
+    return joinTurnRide(truncateText(task, caps.lastUserMaxChars, true), truncateText(ride, caps.turnRideMaxChars))
   }
   if (!Array.isArray(content)) return squeeze(messageContentText(content))
   const parts = content as ChatContentPart[]
@@ -256,7 +264,7 @@ export function fitMessagesToCharBudget(messages: ChatMessage[], opts: Completio
     return { ...message, content }
   }
   function cutTo(message: ChatMessage, maxChars: number) {
-    return withContent(message, truncateContent(message.content, maxChars, message.role === 'tool'))
+    return withContent(message, truncateContent(message.content, maxChars, true))
   }
 
   const realTask = findCurrentTaskIndex(rest)

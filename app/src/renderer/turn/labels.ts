@@ -43,6 +43,14 @@ export const TURN_LABELS = {
   ],
   turn_supplier: ['供应商 %s', 'the supplier %s'],
   turn_text_model: ['当前文本模型', 'the current text model'],
+  turn_text_cut: [
+    '消息太长，模型只会看到开头和结尾',
+    'Your message is too long: the model sees its beginning and its end',
+  ],
+  turn_text_cut_how: [
+    '共 %s 字，最多 %s 字。作为文件附上，模型就能读到全部。',
+    'It has %s characters, and %s are sent. Attach the text as a file, and the model can read all of it.',
+  ],
   turn_compacted: ['上下文已压缩', 'Context compacted'],
   turn_compacted_by: [
     'messages 约 %s；工具定义另计，圆环仍可能偏红',

@@ -152,6 +152,14 @@ test('a last message beyond the hard cap is squeezed; what fits leaves no audit'
   trimMessagesToCharBudget([system, user('fits')], { audit })
   expect(audit).toEqual({})
   const [message] = trimMessagesToCharBudget([user('x'.repeat(20_000))], { requestMaxChars: 5000, audit })
-  expect(message!.content).toBe(`${'x'.repeat(2706)}\n…（已截断，原文 20000 字符）`)
+  expect(message!.content).toBe(`${'x'.repeat(1894)}\n…（已截断中间 17294 字符）\n${'x'.repeat(812)}`)
   expect(audit.trim!.perMessageTruncated).toBe(1)
+})
+
+test('a question after a long text, and the end of a long answer, stay; a second cut changes nothing', () => {
+  const long = (end: string) => 'x'.repeat(50_000) + end
+  const messages = [user(long('Why?')), assistant(long('The end.')), user(buildCurrentTaskText(long('What now?')))]
+  const once = trimMessagesToCharBudget(messages)
+  expect(contents(once)).toEqual([/Why\?$/, /The end\.$/, /What now\?/].map((end) => expect.stringMatching(end)))
+  expect(trimMessagesToCharBudget(once)).toEqual(once)
 })

@@ -308,14 +308,15 @@ test('a check that failed after a change is noted under the answer, and kept fro
   expect((await model.received(4)).body.messages[2]?.content).toBe('All is well.')
 })
 
-test('a history beyond the budget is folded before the request, and the fold is archived', async () => {
+test('a question too long to be sent whole is told, a history beyond the budget folded, and the fold archived', async () => {
   const { page, model } = await startDesktop([{ text: 'Short again.' }], withRuntime({ contextWindow: 32_768 }))
   const sessionId = await viewedSession(page)
   const long = '很长的话。'.repeat(1200)
   for (let i = 0; i < 12; i++)
     await call(page, 'memory.message_append', { sessionId, role: i % 2 ? 'assistant' : 'user', content: long })
   await reload(page)
-  await send(page, 'sum it up')
+  await send(page, `${'a'.repeat(30_000)} sum it up`)
+  await until(() => toasts(page)).toContain('消息太长，模型只会看到开头和结尾')
   await until(() => toasts(page)).toContain('上下文已压缩')
   await answered(page, 'Short again.')
   const request = textOfRequest(await model.received(1))

@@ -10,6 +10,7 @@ import {
 } from '../../../agent/context/task-tier.ts'
 import { isChatImagePart } from '../../../foundation/llm/outbound-images.ts'
 import { estimateToolsTokens } from '../../../foundation/llm/token-estimate.ts'
+import { getAgentLimits } from '../../../foundation/settings/agent-limits.ts'
 import { isRemoteWorkspacePath } from '../../../foundation/workspace/target.ts'
 import type { PreparedUserContent } from '../../composer/attachments/outgoing-content.ts'
 import { modelSupportsMultimodal, resolveComposerModelForSend } from '../../composer/model-pick/resolve-model.ts'
@@ -21,6 +22,8 @@ import {
   resolveSessionWorkspacePath,
   resolveSessionWorkspacePathSync,
 } from '../../sessions/session-workspace.ts'
+import { t } from '../../ui/i18n.ts'
+import { showAgentToast } from '../../ui/toast.ts'
 import { waitForAgentAbortable } from '../abort.ts'
 import { emitAgentRunEvent } from '../emit-run-event.ts'
 import { beginTurnUndo } from '../records/turn-undo.ts'
@@ -81,6 +84,8 @@ export async function prepareTurn(
   const task = withTypedTextOnly(prepared, turn.turnMeta)
   const requestMessages = buildCompletionMessages(sessionId, pack, task, historyMessages, contextAudit)
   agentPrepStepStart(sessionId, 'llm')
+  const userText = prepared.textForStorage || recallQuery
+  warnOfCutText(userText, getAgentLimits({ sessionId }).completionLastUserMaxChars)
   const fc: AgentRunFrame = {
     payload: { model, messages: requestMessages, thinkingEffort },
     agentTools,
@@ -89,11 +94,17 @@ export async function prepareTurn(
     hasImages: prepared.hasImages,
     turnRide: pack.turnRide,
     bookPrefixMessages: [...requestMessages],
-    userText: prepared.textForStorage || recallQuery,
+    userText,
     sysContent: pack.stable,
     chatHistoryBlock: buildSessionChatHistoryFromMessages(historyMessages, {}, getSessionContextHelpers()).trim(),
   }
   return { fc, taskTier, contextAudit }
+}
+
+function warnOfCutText({ length }: string, maxChars: number) {
+  if (length <= maxChars) return
+  const numbers = [length, maxChars].map((count) => count.toLocaleString())
+  showAgentToast(t('turn_text_cut'), t('turn_text_cut_how', ...numbers), { variant: 'warn' })
 }
 
 async function resolveSendWorkspace(sessionId: string): Promise<string | null> {
