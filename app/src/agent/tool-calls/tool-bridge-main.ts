@@ -86,7 +86,7 @@ export function createMainToolBridge({ gateway, windowPage = null, userDataPath,
     })
     const stop = AbortSignal.any(signals.filter((signal) => !!signal))
     return harness.execute(call, (toolName, toolArgs) =>
-      inTurn(toolName, toolCtx, () => {
+      inTurn(call, toolCtx, () => {
         throwIfStopped() // a retry, or a call that waited for its turn, must not act for a run that was stopped meanwhile
         const invoke = (given: ToolArgs) => runForCall(stop, () => route(toolName, given, toolCtx))
         return vision && isVisionImageReadRequest(toolName, toolArgs)
@@ -106,11 +106,16 @@ export function createMainToolBridge({ gateway, windowPage = null, userDataPath,
   }
 
   /** Parallel workers share a workspace but not a copy, so the copy comes first. */
-  function inTurn(name: string, ctx: ToolCallContext, run: () => Promise<unknown>): Promise<unknown> {
-    if (!isMutatingAgentTool(name)) return run()
+  function inTurn(call: ToolCall, ctx: ToolCallContext, run: () => Promise<unknown>): Promise<unknown> {
+    if (!isMutatingAgentTool(call.name)) return run()
     const key = ctx.worktreePath || ctx.workspacePath || ctx.sessionId
     const stallMs = getAgentLimit('toolStallMs', userDataPath)
-    return runExclusive(run, key, { tool: name, sessionId: ctx.sessionId, stallMs })
+    const begin = () => {
+      call.begunAt = Date.now()
+      return run()
+    }
+    call.begunAt = null
+    return runExclusive(begin, key, { tool: call.name, sessionId: ctx.sessionId, stallMs })
   }
 
   async function route(name: string, args: ToolArgs, ctx: ToolCallContext): Promise<unknown> {

@@ -108,6 +108,8 @@ export interface ToolCall {
   permissions: Readonly<Record<string, unknown>> | null
   extraAfterHooks: ToolGateHook[]
   startedAt: number
+  /** Null while it waits for the calls before it; 0 when it waits for none. */
+  begunAt: number | null
   /** Counts from 0. */
   attempt: number
   failure: ToolFailure | null
@@ -133,6 +135,7 @@ export function createToolCall({ name, args, harness, permissions, extraAfterHoo
     permissions: typeof permissions === 'object' ? (permissions as Record<string, unknown> | null) : null,
     extraAfterHooks: [...(extraAfterHooks ?? [])],
     startedAt: Date.now(),
+    begunAt: 0,
     attempt: 0,
     failure: null,
     result: null,

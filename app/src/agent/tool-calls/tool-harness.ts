@@ -61,7 +61,9 @@ export class ToolHarnessSession {
     const { userDataPath, contextTierId } = callContext(call)
     const limits = getAgentLimits(userDataPath, contextTierId)
     const stallMs = resolveToolStallMs(call.name, limits)
-    const activityProbe = factsOf(call.name).isLong ? subagentActivityAt : undefined
+    const { isLong } = factsOf(call.name)
+    /** A call that has not begun is not stuck: it must not run after the model was told so. */
+    const activityProbe = () => Math.max(call.begunAt ?? Date.now(), isLong ? subagentActivityAt() : 0)
     for (let attempt = 0; attempt <= limits.transientMaxRetries; attempt++) {
       call.attempt = attempt
       try {

@@ -55,6 +55,21 @@ test('a run writes, reads and runs commands in its workspace through the real ga
   })
 })
 
+test('a call that waits for long ones before it is not told to be stuck, and then run after all', async () => {
+  vi.useFakeTimers()
+  const { calls, executeAgentTool } = slowGateway()
+  const workspacePath = tempDir()
+  const running = ['a', 'b', 'c'].map((sessionId) =>
+    executeAgentTool('fs_write_file', write(sessionId), { workspacePath, sessionId }),
+  )
+  for (const at of [0, 1, 2]) {
+    await vi.advanceTimersByTimeAsync(11 * 60_000)
+    calls[at]!.end(WRITTEN)
+  }
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(await Promise.all(running)).toEqual([WRITTEN, WRITTEN, WRITTEN])
+})
+
 test('calls that change something wait for each other in one workspace, and not for the copies of other workers', async () => {
   const { calls, executeAgentTool } = slowGateway()
   const ws = tempDir()
