@@ -1,14 +1,18 @@
 // Opens web addresses in the user's default browser, and files in their default application.
 
 import { spawn } from 'node:child_process'
-import { homedir } from 'node:os'
-import { resolve } from 'node:path'
+import { randomUUID } from 'node:crypto'
+import { closeSync, openSync, readSync, rmSync } from 'node:fs'
+import { devNull, homedir } from 'node:os'
+import { join, resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { codedError } from '../../foundation/base/coded-error.ts'
+import { privateTempDir } from '../../foundation/base/private-temp-dir.ts'
 import { attachExecSettlement } from './shell-runner.ts'
 import { cmdArguments, commandInterpreter } from './windows-command.ts'
 
 const OPENER_WAIT_MS = 15_000
+const MAX_REASON_BYTES = 4000
 const EXPLORER = 'explorer.exe'
 
 function assertHttpUrl(url: unknown): string {
@@ -32,29 +36,45 @@ export function openPath(path: string): Promise<void> {
   return runOpener(process.platform === 'win32' ? [EXPLORER, [`"${file}"`]] : openerOf(file), 'OPEN_PATH_FAILED')
 }
 
+/** The application that is opened inherits it: with a pipe to this process, its first warning after our end would kill it. */
+function openNamelessFile(): number {
+  try {
+    const path = join(privateTempDir('zolvar-host-proc'), `opener-${randomUUID()}`)
+    const file = openSync(path, 'wx+', 0o600)
+    rmSync(path)
+    return file
+  } catch {
+    return openSync(devNull, 'r+') // without a reason a failure counts as none
+  }
+}
+
 async function runOpener([program, args]: [string, string[]], failureCode: string) {
   const isWindows = process.platform === 'win32'
-  const opener = spawn(program, args, {
-    cwd: homedir(),
-    detached: !isWindows, // a browser that it starts outlives this process
-    windowsHide: program !== EXPLORER, // it has no console, and would hide the window that it opens
-    windowsVerbatimArguments: isWindows,
-    stdio: ['ignore', 'ignore', 'pipe'],
-  })
+  const errors = openNamelessFile()
   const waiting = new AbortController()
-  const ended = attachExecSettlement({ err: opener.stderr, life: opener }, { accumulate: true })
   try {
+    const opener = spawn(program, args, {
+      cwd: homedir(),
+      detached: !isWindows, // a browser that it starts outlives this process
+      windowsHide: program !== EXPLORER, // it has no console, and would hide the window that it opens
+      windowsVerbatimArguments: isWindows,
+      stdio: ['ignore', 'ignore', errors],
+    })
+    opener.unref()
     // An opener that starts the browser itself runs for as long as the browser does.
     const late = sleep(OPENER_WAIT_MS, null, { signal: waiting.signal })
     late.catch(() => {}) // no longer needed
-    const result = await Promise.race([ended, late])
+    const result = await Promise.race([attachExecSettlement({ life: opener }), late])
+    if (!result?.code) return
     // Some exit with a code of their own although the page is there; only an explained failure counts.
-    if (result && result.code !== 0 && result.stderr.trim()) throw new Error(result.stderr.trim())
+    const bytes = Buffer.alloc(MAX_REASON_BYTES)
+    const reason = bytes.toString('utf8', 0, readSync(errors, bytes, { position: 0 })).trim()
+    if (reason) throw new Error(reason)
   } catch (error) {
     throw codedError(failureCode, (error as Error).message)
   } finally {
     waiting.abort()
-    opener.unref()
+    closeSync(errors)
   }
 }
 

@@ -87,6 +87,9 @@ test.runIf(process.platform === 'linux')('an address reaches the opener as one a
   expect(args()).toBe(`${url}\n`)
   recorder('xdg-open', 'echo no browser >&2; exit 3')
   await expect(openExternalUrl(url)).rejects.toMatchObject({ code: 'OPEN_URL_FAILED', message: 'no browser' })
+  // The application inherits the opener's streams, and must not depend on this process for them.
+  recorder('xdg-open', 'readlink /proc/$$/fd/0 /proc/$$/fd/1 /proc/$$/fd/2 >&2; exit 3')
+  await expect(openExternalUrl(url)).rejects.not.toThrow(/pipe|socket/)
   await expect(openExternalUrl('file:///etc/hosts')).rejects.toThrow('仅支持 http/https 链接')
   await expect(openExternalUrl('not a url')).rejects.toMatchObject({ code: 'INVALID_URL' })
 })
