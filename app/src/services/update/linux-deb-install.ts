@@ -117,7 +117,9 @@ const relaunchScript = (exePath: string) =>
   `sleep ${RELAUNCH_DELAY_SEC}; while kill -0 ${process.pid} 2>/dev/null; do sleep 1; done; exec ${quote(exePath)}`
 
 export async function relaunchInCleanTree(systemdRun: string, exePath: string): Promise<RelaunchResult> {
-  const args = ['--user', ...unitArgs(defaultUnitName('zolvaragent-relaunch'), relaunchScript(exePath))]
+  const unit = unitArgs(defaultUnitName('zolvaragent-relaunch'), relaunchScript(exePath))
+  // Else all that the program leaves running, an application that the user opened from it or a job, ends with it.
+  const args = ['--user', '--property=KillMode=process', ...unit]
   const { status } = await runCommand(systemdRun, args, { timeoutMs: RELAUNCH_LIMIT_MS })
   return { ok: status === 0, command: [systemdRun, ...args.slice(0, -1), quote(args.at(-1))].join(' ') }
 }

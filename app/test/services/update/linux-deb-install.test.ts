@@ -79,7 +79,9 @@ test('a unit is stopped only when its run was cut short, and a failure is told b
 
   expect(await relaunchInCleanTree(program('run', 'exit 1'), '/opt/$a/app')).toEqual({
     ok: false,
-    command: expect.stringMatching(/run --user --collect --unit=zolvaragent-relaunch-.* 'sleep 3; .*\/opt\/\$\$a\/app/),
+    command: expect.stringMatching(
+      /run --user --property=KillMode=process --collect --unit=zolvaragent-relaunch-.* 'sleep 3; .*\/opt\/\$\$a\/app/,
+    ),
   })
 })
 
