@@ -23,6 +23,11 @@ import { USER_DATA_DIR } from './user-data-dir.ts'
 /** Says where the key is, so that a key ring that is locked today does not lead to a second key. */
 const NOTE_FILE = 'secret-key-place.json'
 
+/** At login the key ring may come after this program. One that is there is not asked twice: it asks the user. */
+const ASK_AGAIN_MS = 1000
+/** As the two message buses say it. */
+const NO_KEY_RING_RE = /not provided by any|not activatable/
+
 export interface SecretsOptions {
   userData: string
   log: Pick<Log, 'info' | 'warn'>
@@ -32,12 +37,26 @@ export interface SecretsOptions {
 export function openDesktopSecrets(options: SecretsOptions): SecretEncryptor {
   const keyFile = process.env.ZOLVAR_SECRET_KEY_FILE?.trim()
   if (keyFile) return createSecretStorage({ keyFile, log: options.log.warn })
-  let key: Buffer | null | undefined
+  let key: Buffer | null = null
+  let askAgainAt = 0
+  let isTold = false
   return createEncryptor(() => {
-    if (key === undefined) key = findKey(options)
+    if (key || performance.now() < askAgainAt) return key
+    askAgainAt = Number.POSITIVE_INFINITY
+    try {
+      key = findKey(options)
+    } catch (error) {
+      const reason = messageOf(error)
+      if (NO_KEY_RING_RE.test(reason)) askAgainAt = performance.now() + ASK_AGAIN_MS
+      if (!isTold) options.log.warn(whyNoKey(reason, options.userData))
+      isTold = true
+    }
     return key
   })
 }
+
+const whyNoKey = (reason: string, userData: string) =>
+  `凭据密钥不可用：${reason}（若密钥环不再可用，删除 ${join(userData, NOTE_FILE)} 后重新填写凭据）`
 
 /** Whether the desktop program has stored secrets in this data directory under a key of its own. */
 export const hasDesktopKey = (userData: string) => existsSync(join(userData, NOTE_FILE))
@@ -56,16 +75,11 @@ function findKey({ userData, log }: SecretsOptions): Buffer | null {
   const noteFile = join(userData, NOTE_FILE)
   const note = fieldsOf(readJsonFile(noteFile))
   const keyFile = textOf(note.keyFile)
-  try {
-    if (note.keyRing) return keyFromRing()
-    if (existsSync(keyFile)) return loadKey(keyFile, log.warn)
-    const { key, ...place } = makeKey(log)
-    atomicWriteFileSync(noteFile, JSON.stringify(place))
-    return key
-  } catch (error) {
-    log.warn(`凭据密钥不可用：${messageOf(error)}（若密钥环不再可用，删除 ${noteFile} 后重新填写凭据）`)
-    return null
-  }
+  if (note.keyRing) return keyFromRing()
+  if (existsSync(keyFile)) return loadKey(keyFile, log.warn)
+  const { key, ...place } = makeKey(log)
+  atomicWriteFileSync(noteFile, JSON.stringify(place))
+  return key
 }
 
 function makeKey(log: SecretsOptions['log']) {

@@ -1,6 +1,7 @@
 // In processes of their own: the key ring's library reads the environment by itself.
 
-import { execFileSync, spawnSync } from 'node:child_process'
+import { execFileSync, spawn, spawnSync } from 'node:child_process'
+import { once } from 'node:events'
 import { globSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
@@ -17,15 +18,23 @@ function createUser() {
   withoutPeers(userData)
   const bare = { HOME: home, ZOLVAR_USER_DATA: userData, DBUS_SESSION_BUS_ADDRESS: `unix:path=${home}/none` }
 
-  function withSecrets(expression: string, env?: NodeJS.ProcessEnv) {
-    const script = `const log = { info() {}, warn() {} }
-      require(${JSON.stringify(MODULE)}).openDesktopSecrets({ userData: process.env.ZOLVAR_USER_DATA, log }).${expression}`
-    return execFileSync(process.execPath, ['-p', script], { env: { ...bare, ...env }, encoding: 'utf8' }).trim()
+  const open = `const log = { info() {}, warn() {} }
+    const secrets = require(${JSON.stringify(MODULE)}).openDesktopSecrets({ userData: process.env.ZOLVAR_USER_DATA, log });`
+  const withSecrets = (expression: string, env?: NodeJS.ProcessEnv) =>
+    execFileSync(process.execPath, ['-p', `${open} secrets.${expression}`], {
+      env: { ...bare, ...env },
+      encoding: 'utf8',
+    }).trim()
+  /** Prints whether there is a key, each time that this changes, and ends once there is one. */
+  function watchKey(env: NodeJS.ProcessEnv) {
+    const script = `${open} console.log(secrets.isEncryptionAvailable())
+      setInterval(() => secrets.isEncryptionAvailable() && process.exit(console.log(true)), 50)`
+    return spawn(process.execPath, ['-e', script], { env: { ...bare, ...env } })
   }
   const headlessLog = () =>
     String(spawnSync(process.execPath, [join(APP_ROOT, 'src/headless/main.ts'), 'self-test'], { env: bare }).stderr)
   const keyFiles = () => globSync('.local/**/secret.key', { cwd: home }).map((name) => join(home, name))
-  return { home, withSecrets, headlessLog, keyFiles }
+  return { home, withSecrets, watchKey, headlessLog, keyFiles }
 }
 
 test('without a key ring the key is made once, in a private file, and a headless run finds it', () => {
@@ -40,7 +49,7 @@ test('without a key ring the key is made once, in a private file, and a headless
 })
 
 test.skipIf(!xSessionAvailable)('a key ring keeps the key, and no second one is made while it is away', async () => {
-  const { home, withSecrets, keyFiles } = createUser()
+  const { home, withSecrets, watchKey, keyFiles } = createUser()
   const session = await startBusSession(home)
   onTestFinished(session[Symbol.asyncDispose])
   await session.startKeyRing()
@@ -49,4 +58,13 @@ test.skipIf(!xSessionAvailable)('a key ring keeps the key, and no second one is 
   expect(withSecrets('isEncryptionAvailable()')).toBe('false')
   expect(withSecrets(`decryptString('${sealed}')`, session.env)).toBe('sk-密钥')
   expect(keyFiles()).toEqual([])
+
+  // At the next login the program comes before the key ring.
+  await session[Symbol.asyncDispose]()
+  const next = await startBusSession(home, { startsServices: false })
+  onTestFinished(next[Symbol.asyncDispose])
+  const program = watchKey(next.env)
+  expect(String((await once(program.stdout, 'data'))[0])).toBe('false\n')
+  await next.startKeyRing()
+  expect(String((await once(program.stdout, 'data'))[0])).toBe('true\n')
 })
