@@ -6,6 +6,7 @@ import type { StartingCore } from '../entrances/core-start.ts'
 import { createLocalExecutor } from '../entrances/local-executor.ts'
 import { bootPeerRuntime } from '../entrances/peer/boot.ts'
 import { createServices } from '../entrances/services.ts'
+import { outliveUpgrades } from '../foundation/base/late-pieces.ts'
 import { withTimeout } from '../foundation/base/with-timeout.ts'
 import { hasDesktopKey, openDesktopSecrets } from '../foundation/home/desktop-secrets.ts'
 import { onFileMistake } from '../foundation/home/hand-written-file.ts'
@@ -33,6 +34,7 @@ export async function assembleServices(options: HeadlessServiceOptions) {
   if (!secretStorage.isEncryptionAvailable())
     log.warn('未配置 ZOLVAR_SECRET_KEY_FILE：MCP / SSH / 频道凭据将无法保存（不会回退明文）')
 
+  outliveUpgrades('headless/main.ts', log.info)
   onFileMistake(log.warn)
 
   // It grows with what has started, so that a boot that fails leaves nothing behind either.

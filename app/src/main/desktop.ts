@@ -2,6 +2,7 @@
 // its calls wait for their handlers.
 import type { StartingCore } from '../entrances/core-start.ts'
 import { installedExecutable } from '../foundation/base/app-root.ts'
+import { outliveUpgrades } from '../foundation/base/late-pieces.ts'
 import { messageOf } from '../foundation/base/unknown-value.ts'
 import { withTimeout } from '../foundation/base/with-timeout.ts'
 import { getDeployConfig } from '../foundation/home/deploy-config.ts'
@@ -50,6 +51,7 @@ export function startDesktop(options: DesktopOptions) {
   // Nothing of the rest may delay the first paint. A page that never loads must not cost the tray, the way to quit.
   const started = Promise.all([registered, withTimeout(loaded, LOAD_WAIT_MS, { mode: 'null' })]).then(([services]) => {
     if (!services || quit.hasBegun()) return
+    outliveUpgrades('main/main-entry.ts', options.log.info)
     cleanOldLogs(options)
     autoLaunch.migrateAutoLaunchRegistration()
     autoLaunch.ensureAutoLaunchEnabled()

@@ -122,4 +122,14 @@ test('the desktop plays a turn in its window, on an SSH host that gets its pack'
   expect(programs.map(({ command }) => command.startsWith(`${root}/opt/zolvaragent/`))).toEqual([true, true])
   const autostart = fs.readFileSync(join(app.home, '.config/autostart/zolvar-agent.desktop'), 'utf8')
   expect(autostart).toContain(`Exec="${root}/opt/zolvaragent/zolvaragent"`)
+
+  // An upgrade brings a folder of its own, and then removes that of the version which still runs.
+  const bundles = join(root, 'opt/zolvaragent/resources/app/build/programs/main/main-entry')
+  const running = join(bundles, fs.readdirSync(bundles).find((name) => /^\d+$/.test(name))!)
+  fs.mkdirSync(join(bundles, 'newer'))
+  await until(app.mainLog).toContain('程序正在升级')
+  fs.rmSync(running, { recursive: true })
+  const call = { method: 'web.fetch', params: { url: 'http://127.0.0.1/' } }
+  const outcome = await page.evaluate((request) => zolvia.gatewayRpc(request), call)
+  expect(outcome).toMatchObject({ error: { code: 'URL_NOT_ALLOWED' } })
 })
