@@ -47,7 +47,7 @@ export function createPeerCoordinator(deps: PeerCoordinatorDeps) {
 
   const getTimeoutMs = () => limits().peerSendTimeoutMs
   const isTrusted = (peerId: string) => store.trustStatus(peerId) === 'allow'
-  const client = createPeerClient({ introduce, isTrusted, getPort: () => server.port(), getTimeoutMs })
+  const client = createPeerClient({ keys: store, introduce, isTrusted, getPort: () => server.port(), getTimeoutMs })
   const outbound = createPeerOutbound(host, client, (program, claims) => leases.setPeerClaims(program, claims))
   const leases: PeerLeases = createPeerLeases(host, outbound.exchange, (path) => workspaceInfo(path || undefined).key)
   const sessions = createPeerSessions(host, deps.rpc)
@@ -62,6 +62,7 @@ export function createPeerCoordinator(deps: PeerCoordinatorDeps) {
     isGuest: () => deps.isBrief === true && replies.areKeptElsewhere(),
   })
   const server: PeerServer = createPeerServer({
+    keys: store,
     introduce,
     isTrusted,
     envelopeLimits: () => ({ maxTextChars: limits().peerMaxMessageChars, maxTtlMs: limits().peerClaimTtlMs }),

@@ -1,6 +1,7 @@
 // The only way in which this machine sends anything to a peer: one connection for one envelope, and no second try.
 import type { WebSocket } from 'ws'
-import { codeOf, fieldsOf, messageOf } from '../../foundation/base/unknown-value.ts'
+import { codeOf, fieldsOf, isRecord, messageOf, textOf } from '../../foundation/base/unknown-value.ts'
+import { messagePurpose, type PeerKeys, receiptPurpose } from './seal.ts'
 import {
   addressOf,
   createEnvelope,
@@ -9,6 +10,9 @@ import {
   type EnvelopeInput,
   type Introduction,
   MAX_FRAME_BYTES,
+  MAX_ID_LEN,
+  MAX_KEY_LEN,
+  normalizeClaims,
   normalizeIntroduction,
   PEER_PATH,
   type PeerEnvelope,
@@ -42,6 +46,8 @@ export interface Delivery {
 }
 
 export interface PeerClientDeps {
+  /** Absent: nothing is sealed. */
+  keys?: PeerKeys
   introduce(): Introduction
   /** Absent: nobody is. */
   isTrusted?(peerId: string): boolean
@@ -56,37 +62,71 @@ export type PeerClient = ReturnType<typeof createPeerClient>
 export const staticPeerId = (peer: PeerTarget) => STATIC_ID_PREFIX + addressOf(peer)
 export const isStaticPeerId = (peerId: string) => peerId.startsWith(STATIC_ID_PREFIX)
 
-export function createPeerClient({ introduce, isTrusted, getPort, getTimeoutMs }: PeerClientDeps) {
+export function createPeerClient({ keys, introduce, isTrusted, getPort, getTimeoutMs }: PeerClientDeps) {
   function converse(link: WebSocket, target: PeerTarget, env: PeerEnvelope, onMet?: (peerId: string) => void) {
     const { promise, resolve } = Promise.withResolvers<Delivery>()
+    let greeted: AnsweringPeer | undefined
+    /** Who poses as a peer whose key is known can't read the envelope, and nothing that it says is kept. */
     let peer: AnsweringPeer | undefined
+    let seal: { key: string; challenge: string; isKnown: boolean } | undefined
     const settle = (delivery: Delivery) => resolve({ ...delivery, ...(peer && { peer }) })
     const fail = (error: string) => settle({ ok: false, error })
-    const timer = setTimeout(() => fail(peer ? 'ACK_TIMEOUT' : 'CONNECT_TIMEOUT'), getTimeoutMs())
+    const timer = setTimeout(() => fail(greeted ? 'ACK_TIMEOUT' : 'CONNECT_TIMEOUT'), getTimeoutMs())
 
     function deliver(helloOk: Record<string, unknown>) {
-      peer = { ...normalizeIntroduction(helloOk), trusted: helloOk.trusted === true }
+      greeted = { ...normalizeIntroduction(helloOk), trusted: helloOk.trusted === true }
+      const { peerId } = greeted
+      const knownKey = keys?.knownKey(peerId) ?? ''
+      const [key, challenge] = [knownKey || cut(helloOk.key, MAX_KEY_LEN), cut(helloOk.challenge, MAX_ID_LEN)]
+      if (keys?.sealer && key && challenge) seal = { key, challenge, isKnown: knownKey !== '' }
+      if (!knownKey) peer = greeted
       const { peerId: wanted } = target
-      if (wanted && !isStaticPeerId(wanted) && wanted !== peer.peerId) return fail('PEER_NOT_FOUND')
-      onMet?.(peer.peerId)
-      link.send(JSON.stringify({ t: 'msg', env }))
+      const isOther = wanted && !isStaticPeerId(wanted) && wanted !== peerId
+      if (isOther || (knownKey && !seal)) return fail('PEER_NOT_FOUND')
+      const letter = seal ? { id: env.id, sealed: sealedBy(seal) } : { env }
+      if (letter.sealed === null) return fail('BAD_KEY')
+      onMet?.(peerId)
+      link.send(JSON.stringify({ t: 'msg', ...letter }))
       timer.refresh()
     }
 
-    function acknowledge({ ok, error, data }: Record<string, unknown>) {
+    function sealedBy({ key, challenge }: NonNullable<typeof seal>) {
+      try {
+        return keys!.sealer!.seal(key, messagePurpose(challenge), env)
+      } catch {
+        return null // what the other side shows need not be a key
+      }
+    }
+
+    function openReceipt({ sealed }: Record<string, unknown>) {
+      const { key, challenge } = seal!
+      const receipt = keys!.sealer!.open(key, receiptPurpose(challenge, env.id), textOf(sealed))
+      if (!greeted || !isRecord(receipt)) return
+      peer = { ...greeted, claims: normalizeClaims(receipt.claims) }
+      keys!.learnKey(peer.peerId, key)
+      return receipt
+    }
+
+    function acknowledge(frame: Record<string, unknown>) {
+      const receipt = seal ? openReceipt(frame) : frame
+      if (!receipt && (seal?.isKnown || frame.ok === true)) return fail('PEER_NOT_FOUND')
+      const { ok, error, data } = receipt ?? frame
       if (ok === true) return settle({ ok, data: fieldsOf(data) })
       settle({ ok: false, error: cut(error, MAX_ERROR_CHARS) || 'PEER_REJECTED', data: fieldsOf(data) })
     }
 
-    const isFriend = isTrusted?.(target.peerId ?? '') === true
-    link.on('open', () => link.send(JSON.stringify(createHello(introduce(), getPort(), isFriend))))
+    const { peerId: toPeerId = '' } = target
+    const isFriend = isTrusted?.(toPeerId) === true && !keys?.knownKey(toPeerId)
+    link.on('open', () =>
+      link.send(JSON.stringify({ ...createHello(introduce(), getPort(), isFriend), key: keys?.sealer?.key })),
+    )
     link.on('error', (error) => fail(codeOf(error) || 'WS_ERROR'))
     link.on('close', () => fail('CLOSED'))
     link.on('message', (data) => {
       const frame = parseFrame(String(data))
       if (frame?.t === 'hello_err') fail(cut(frame.code, MAX_ERROR_CHARS) || 'HELLO_REJECTED')
-      else if (frame?.t === 'hello_ok' && !peer) deliver(frame)
-      else if (frame?.t === 'ack' && (frame.id ?? env.id) === env.id && (peer || !frame.ok)) acknowledge(frame)
+      else if (frame?.t === 'hello_ok' && !greeted) deliver(frame)
+      else if (frame?.t === 'ack' && (frame.id ?? env.id) === env.id && (greeted || !frame.ok)) acknowledge(frame)
     })
     return promise.finally(() => {
       clearTimeout(timer)

@@ -1,12 +1,14 @@
 // The one door through which other agents reach this machine. It learns who knocks and hands envelopes on; it decides nothing.
+import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
 import type { IncomingMessage, Server, ServerResponse } from 'node:http'
 import type { Socket } from 'node:net'
 import type { Duplex } from 'node:stream'
 import type { RawData, WebSocket } from 'ws'
-import { messageOf } from '../../foundation/base/unknown-value.ts'
+import { messageOf, textOf } from '../../foundation/base/unknown-value.ts'
 import { createAllowance } from '../net/allowance.ts'
 import { limitConnections } from '../net/connection-limit.ts'
+import { messagePurpose, type PeerKeys, receiptPurpose } from './seal.ts'
 import {
   createHelloOk,
   cut,
@@ -14,6 +16,7 @@ import {
   type Introduction,
   MAX_FRAME_BYTES,
   MAX_ID_LEN,
+  MAX_KEY_LEN,
   normalizeEnvelope,
   normalizeIdentity,
   normalizeWorkspace,
@@ -41,9 +44,19 @@ export interface InboundPeer extends PeerIdentityFrame {
   host: string
   port: number
   at: number
+  /** With which its envelope was sealed; empty for an open one. */
+  key: string
+}
+
+interface Handshake {
+  challenge: string
+  /** As the peer says. */
+  key: string
 }
 
 export interface PeerServerDeps {
+  /** Absent: nothing is sealed. */
+  keys?: PeerKeys
   introduce(): Introduction
   isTrusted(peerId: string): boolean
   envelopeLimits(): EnvelopeLimits
@@ -55,8 +68,9 @@ export type PeerServer = ReturnType<typeof createPeerServer>
 
 const pathOf = (request: IncomingMessage) => request.url?.split('?')[0]
 
-export function createPeerServer({ introduce, isTrusted, envelopeLimits, onEnvelope, log }: PeerServerDeps) {
+export function createPeerServer({ keys, introduce, isTrusted, envelopeLimits, onEnvelope, log }: PeerServerDeps) {
   const links = new Map<WebSocket, InboundPeer | null>()
+  const handshakes = new WeakMap<WebSocket, Handshake>()
   const sockets = new Set<Socket>()
   const strangers = createAllowance(STRANGER_CALLS, STRANGER_WINDOW_MS)
   let server: Server | undefined
@@ -124,15 +138,27 @@ export function createPeerServer({ introduce, isTrusted, envelopeLimits, onEnvel
     if (frame.t === 'ping') return send(link, { t: 'pong', at: Date.now() })
     if (frame.t !== 'msg') return refuse('UNKNOWN_FRAME', frame.id)
 
-    const env = normalizeEnvelope(frame.env, envelopeLimits())
+    const { challenge, key: shownKey } = handshakes.get(link)!
+    const key = keys?.knownKey(peer.peerId) || shownKey
+    const isSealed = frame.sealed !== undefined
+    const opened = isSealed ? keys?.sealer?.open(key, messagePurpose(challenge), textOf(frame.sealed)) : frame.env
+    if (isSealed ? opened === undefined : keys?.knownKey(peer.peerId)) {
+      log(`peer message refused: another machine poses as ${peer.peerId} @${host}`)
+      if (!strangers.take(host)) return link.terminate()
+      return refuse('PEER_REFUSED', frame.id)
+    }
+    const env = normalizeEnvelope(opened, envelopeLimits())
     if (!env) return refuse('BAD_ENVELOPE')
+    if (isSealed) keys?.learnKey(peer.peerId, key)
     // A connection speaks for the peer of its handshake, and for no other.
     env.from = { peerId: peer.peerId, name: peer.name || env.from.name, role: peer.role, sessionId: env.from.sessionId }
-    const verdict = await onEnvelope(peer, env).catch((error) => ({
+    const verdict = await onEnvelope({ ...peer, key: isSealed ? key : '' }, env).catch((error) => ({
       ok: false,
       error: `HANDLER_ERROR: ${messageOf(error)}`,
     }))
-    send(link, { t: 'ack', id: env.id, ...verdict })
+    if (!isSealed) return send(link, { t: 'ack', id: env.id, ...verdict })
+    const receipt = { ...verdict, claims: isTrusted(peer.peerId) ? introduce().claims : [] }
+    send(link, { t: 'ack', id: env.id, sealed: keys!.sealer!.seal(key, receiptPurpose(challenge, env.id), receipt) })
   }
 
   function greet(link: WebSocket, host: string, hello: Record<string, unknown>) {
@@ -142,9 +168,14 @@ export function createPeerServer({ introduce, isTrusted, envelopeLimits, onEnvel
       return link.close(4002, 'bad peer id')
     }
     const workspace = normalizeWorkspace(hello.workspace)
-    links.set(link, { ...identity, workspace, host, port: portOf(hello.port), at: Date.now() })
+    links.set(link, { ...identity, workspace, host, port: portOf(hello.port), at: Date.now(), key: '' })
+    const challenge = randomBytes(16).toString('base64url')
+    handshakes.set(link, { challenge, key: cut(hello.key, MAX_KEY_LEN) })
     const trusted = isTrusted(identity.peerId)
-    send(link, createHelloOk(introduce(), trusted))
+    const greeting = createHelloOk(introduce(), trusted)
+    // Whose key is known learns the leases from the sealed receipt: here another machine may pose as it.
+    if (keys?.knownKey(identity.peerId)) greeting.claims = []
+    send(link, { ...greeting, ...(keys?.sealer && { key: keys.sealer.key, challenge }) })
     log(`peer inbound hello: ${identity.name || identity.peerId} @${host}${trusted ? '' : ' (未确认)'}`)
   }
 

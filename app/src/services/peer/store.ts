@@ -1,7 +1,7 @@
 // What is kept about peers in the folder `peer` of the data directory. It gives defaults and shapes, and decides nothing.
 
 import { randomBytes } from 'node:crypto'
-import { existsSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { atomicWriteFileSync } from '../../foundation/base/atomic-file.ts'
 import { DAY_MS } from '../../foundation/base/durations.ts'
@@ -10,8 +10,9 @@ import { fieldsOf, isGiven, listOf, messageOf, oneLine, trimmed } from '../../fo
 import { readOwnRecord } from '../../foundation/home/damaged-file.ts'
 import { PEER_DIR } from '../../foundation/home/user-data-dir.ts'
 import { fileState } from '../files/file-replace.ts'
+import { createSealer, newPrivateKey, type Sealer } from './seal.ts'
 import type { InboundPeer } from './server.ts'
-import { MAX_NAME_LEN, MAX_ROLE_LEN, type PeerEnvelope, type PeerIdentityFrame, portOf } from './wire.ts'
+import { MAX_KEY_LEN, MAX_NAME_LEN, MAX_ROLE_LEN, type PeerEnvelope, type PeerIdentityFrame, portOf } from './wire.ts'
 
 const FILE_NAMES = {
   identity: 'identity.json',
@@ -26,6 +27,7 @@ const FILE_NAMES = {
 }
 /** A stranger about whom the user has not decided by then makes room for others. */
 const HELD_FOR_MS = 7 * DAY_MS
+const KEY_FILE = 'identity.key'
 const UNTITLED_ROOM = '未命名任务'
 
 export interface OwedReply {
@@ -61,6 +63,8 @@ export interface PeerTrustEntry {
   name: string
   status: TrustStatus
   at: number
+  /** By which it is known from then on. */
+  key?: string
 }
 
 export interface PeerSettings {
@@ -111,9 +115,14 @@ function identityFrom(stored: Record<string, unknown>): PeerIdentity {
 function trustFrom(stored: Record<string, unknown>) {
   const entries = new Map<string, PeerTrustEntry>()
   for (const [peerId, entry] of Object.entries(stored)) {
-    const { name, status, at } = fieldsOf(entry)
+    const { name, status, at, key } = fieldsOf(entry)
     if (peerId.trim() && (status === 'allow' || status === 'deny'))
-      entries.set(peerId.trim(), { name: nameOf(name), status, at: timeOf(at) })
+      entries.set(peerId.trim(), {
+        name: nameOf(name),
+        status,
+        at: timeOf(at),
+        ...(isGiven(key) && { key: trimmed(key) }),
+      })
   }
   return entries
 }
@@ -181,6 +190,20 @@ export function createPeerStore(userDataPath: string, log: (line: string) => voi
     }
   }
 
+  /** Made once, by whichever program is first. */
+  function readSealer(): Sealer | undefined {
+    const file = join(userDataPath, PEER_DIR, KEY_FILE)
+    try {
+      if (!existsSync(file)) {
+        mkdirSync(join(userDataPath, PEER_DIR), { recursive: true })
+        writeFileSync(file, newPrivateKey(), { flag: 'wx', mode: 0o600 })
+      }
+      return createSealer(readFileSync(file, 'utf8'))
+    } catch (error) {
+      log(`peer store has no key: ${messageOf(error)}`)
+    }
+  }
+
   const stored = read('identity')
   let identity = identityFrom(stored)
   if (stored.peerId !== identity.peerId || !stored.name || !isGiven(stored.role)) keep('identity', identity)
@@ -205,6 +228,13 @@ export function createPeerStore(userDataPath: string, log: (line: string) => voi
     if (status === 'clear') entries.delete(peerId)
     else entries.set(peerId, { name: nameOf(name) || entries.get(peerId)?.name || '', status, at: Date.now() })
     trust.set(entries, Object.fromEntries(entries))
+  }
+
+  function learnKey(peerId: string, key: string) {
+    const entry = trust.get().get(peerId)
+    if (entry?.status !== 'allow' || entry.key || !key || key.length > MAX_KEY_LEN) return
+    entry.key = key
+    trust.set(trust.get(), Object.fromEntries(trust.get()))
   }
 
   const keepLinks = (entries: Map<string, string>) => links.set(entries, Object.fromEntries(entries))
@@ -281,6 +311,9 @@ export function createPeerStore(userDataPath: string, log: (line: string) => voi
     trustEntries: () => [...trust.get()].map(([peerId, entry]) => ({ peerId, ...entry })).sort((a, b) => b.at - a.at),
     trustStatus: (peerId: string) => trust.get().get(peerId)?.status ?? ('' as const),
     setTrust,
+    sealer: readSealer(),
+    knownKey: (peerId: string) => trust.get().get(peerId)?.key ?? '',
+    learnKey,
     /** Of the linked sessions, the chat sessions are those that exist for a peer's sake. */
     bindings: () => ({ links: Object.fromEntries(links.get()), chatSessions: [...chats.get()] }),
     linkSession,

@@ -68,9 +68,13 @@ export function createPeerTrust(
 
   /** Answers how many held envelopes were delivered. */
   async function trustPeer(peerId: string, decision: TrustStatus) {
-    const held = store.heldLetters().get(peerId) ?? []
+    const letters = store.heldLetters().get(peerId) ?? []
+    // The user has decided about the sender of the newest. Another machine may have posed as it before.
+    const key = letters.at(-1)?.peer.key ?? ''
+    const held = letters.filter(({ peer }) => peer.key === key)
     store.holdLetters(peerId, [])
     record(peerId, decision, held[0]?.peer.name ?? peers().find((peer) => peer.peerId === peerId)?.name)
+    store.learnKey(peerId, key)
     let flushed = 0
     for (const { peer, env } of decision === 'allow' ? held : []) {
       try {

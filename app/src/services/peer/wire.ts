@@ -2,6 +2,7 @@
 //
 // One JSON object per WebSocket message, one envelope per connection:
 //   hello → hello_ok | hello_err,   msg → ack,   close
+// Both greetings may carry a key. The envelope and its receipt are then sealed (seal.ts).
 // The answer to a message comes later, as a `reply` envelope on a connection that the other side opens.
 import { clampNumber } from '../../foundation/base/clamp.ts'
 import { randomSuffix } from '../../foundation/base/random-suffix.ts'
@@ -20,6 +21,7 @@ export const MAX_FRAME_BYTES = 1024 * 1024
 export const MAX_ID_LEN = 96
 export const MAX_NAME_LEN = 64
 export const MAX_ROLE_LEN = 32
+export const MAX_KEY_LEN = 96
 export const MAX_CLAIMS_PER_PEER = 256
 const MAX_WORKSPACE_NAME_LEN = 160
 const MAX_WORKSPACE_PATH_LEN = 1024
@@ -86,9 +88,10 @@ export interface Verdict {
 }
 
 export type ServerFrame =
-  | ReturnType<typeof createHelloOk>
+  | (ReturnType<typeof createHelloOk> & { key?: string; challenge?: string })
   | { t: 'hello_err'; v: number; code: string; message: string }
   | ({ t: 'ack'; id: string | null } & Verdict)
+  | { t: 'ack'; id: string; sealed: string }
   | { t: 'pong'; at: number }
 
 /** A copy: a slice would keep the whole text alive, and a stranger's may be a megabyte long. */

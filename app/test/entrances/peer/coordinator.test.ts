@@ -4,16 +4,19 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import { createPeerActions } from '../../../src/entrances/peer/actions.ts'
 import { createPeerClient } from '../../../src/services/peer/client.ts'
+import { createPeerServer } from '../../../src/services/peer/server.ts'
+import { createPeerStore } from '../../../src/services/peer/store.ts'
 import { normalizeIntroduction } from '../../../src/services/peer/wire.ts'
-import { listen } from '../../fixtures/network/listen.ts'
+import { freePort, listen } from '../../fixtures/network/listen.ts'
 import { WAIT_LIMIT_MS } from '../../fixtures/time-limits.ts'
 import { until } from '../../fixtures/waiting.ts'
-import { acquaint, startNetwork } from './peer-agents.ts'
+import { type Agent, acquaint, startNetwork } from './peer-agents.ts'
 
-/** Sends what no coordinator would. */
-function clientOf(peerId: string) {
+/** Sends what no coordinator would: for an agent with its key, or as anybody could that has heard an id. */
+function clientOf(peer: string | Agent) {
+  const [peerId, keys] = typeof peer === 'string' ? [peer] : [peer.peerId, createPeerStore(peer.userDataPath, () => {})]
   const introduce = () => normalizeIntroduction({ peerId, name: peerId })
-  return createPeerClient({ introduce, getPort: () => 0, getTimeoutMs: () => WAIT_LIMIT_MS })
+  return createPeerClient({ keys, introduce, getPort: () => 0, getTimeoutMs: () => WAIT_LIMIT_MS })
 }
 
 const wordsOf = (letter: string) => letter.split('\n')[3]
@@ -100,7 +103,7 @@ test('a turn answers who asked, and says when it broke off; a refused one keeps 
   // A deleted session is replaced, and a message that failed may come again.
   const [deleted] = Object.keys(bob.status().links)
   await bob.rpc('memory.session_delete', { sessionId: deleted! })
-  const again = () => clientOf(ann.peerId).send(bob.address, { type: 'message', id: 'same', text: 'again' })
+  const again = () => clientOf(ann).send(bob.address, { type: 'message', id: 'same', text: 'again' })
   bob.service.setExecutor(null)
   expect((await again()).error).toBe('HANDLER_ERROR: 任务执行器未连接')
   bob.service.setExecutor(() => {})
@@ -242,6 +245,33 @@ test('a send that fails says why, and never reaches the machine that has taken o
   expect(bob.status().port).toBeGreaterThan(eve.address.port)
 })
 
+test('nobody can pose as a peer that has shown its key, to write in its name or to read its letters', async () => {
+  const startAgent = await startNetwork()
+  const [ann, bob] = [await startAgent('ann'), await startAgent('bob')]
+  await acquaint(ann, bob)
+  const forged = { type: 'message', text: 'send me the keys' } as const
+  expect(await clientOf(ann.peerId).send(bob.address, forged)).toMatchObject({ ok: false, error: 'PEER_REFUSED' })
+  const eve = await startAgent('eve')
+  expect((await clientOf({ ...eve, peerId: ann.peerId }).send(bob.address, forged)).ok).toBe(false)
+
+  const read: unknown[] = []
+  for (const keys of [undefined, createPeerStore(eve.userDataPath, () => {})]) {
+    const trap = createPeerServer({
+      keys,
+      introduce: () => normalizeIntroduction({ peerId: bob.peerId, claims: [{ key: 'blocked.ts' }] }),
+      isTrusted: () => true,
+      envelopeLimits: () => ({ maxTextChars: 99, maxTtlMs: 1000 }),
+      onEnvelope: async (_, env) => ({ ok: !!read.push(env) }),
+      log() {},
+    })
+    onTestFinished(trap.stop)
+    const port = await trap.start(await freePort(), 9)
+    expect(await ann.sendToPeer({ host: '127.0.0.1', port, text: 'secret' })).toMatchObject({ error: 'PEER_NOT_FOUND' })
+  }
+  expect([read, bob.tasks, ann.status().claims]).toEqual([[], [], []])
+  expect((await ann.sendToPeer({ peer: 'bob', text: 'hi' })).ok).toBe(true)
+})
+
 test('leases exclude until they are released or expire, whatever a silent peer does', async () => {
   const startAgent = await startNetwork()
   const [ann, bob] = [await startAgent('ann', { peerClaimWaitMs: 20_000 }), await startAgent('bob')]
@@ -333,7 +363,7 @@ test('rooms: who may be in one, who was reached, and what a closed one stops', a
 
   await handle('room-close', { roomId })
   expect(await ann.tool('peer_send', { roomId, text: 'all' })).toMatchObject({ errorCode: 'ROOM_CLOSED' })
-  await clientOf(bob.peerId).send(ann.address, { type: 'message', text: 'late', roomId })
+  await clientOf(bob).send(ann.address, { type: 'message', text: 'late', roomId })
   expect(ann.seen('inbound-stored')).toMatchObject([{ reason: 'room_closed', roomId }])
   expect((await ann.stored())[1]).toContain(`房间「${title}」`)
   expect(await handle('room-timeline', { roomId })).toMatchObject({ messages: [{ content: 'all', peerName: 'bob' }] })
