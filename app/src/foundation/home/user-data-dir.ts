@@ -20,6 +20,7 @@ export const ALIVE_DIR_NAME = 'alive'
 export const ALIVE_SETTINGS_FILE = `${ALIVE_DIR_NAME}/settings.json`
 export const ALIVE_STATE_FILE = `${ALIVE_DIR_NAME}/state.json`
 export const PEER_DIR = 'peer'
+export const PEER_KEY_FILE = 'peer-identity.key'
 export const UPDATES_DIR = 'updates'
 export const WORKPLACE_MONITOR_FILE = 'workplace-monitor.json'
 /** The folder that sessions without one of their own work in. */

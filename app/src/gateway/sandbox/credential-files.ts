@@ -11,6 +11,7 @@ import {
   CHANNELS_FILE,
   GATEWAY_TOKEN_FILE,
   MOBILE_TOKEN_FILE,
+  PEER_KEY_FILE,
 } from '../../foundation/home/user-data-dir.ts'
 import { MODEL_SETTINGS_FILE } from '../../foundation/settings/model-api-config.ts'
 import { MCP_SECRETS_FILE } from '../../services/mcp/config/credentials-store.ts'
@@ -25,6 +26,7 @@ export const CREDENTIAL_FILES = [
   MCP_SECRETS_FILE,
   GATEWAY_TOKEN_FILE,
   MOBILE_TOKEN_FILE,
+  PEER_KEY_FILE,
   SHARED_MEMORY_FILE,
   CHANNELS_FILE,
 ]

@@ -8,7 +8,7 @@ import { DAY_MS } from '../../foundation/base/durations.ts'
 import { tryFileLock } from '../../foundation/base/file-lock.ts'
 import { fieldsOf, isGiven, listOf, messageOf, oneLine, trimmed } from '../../foundation/base/unknown-value.ts'
 import { readOwnRecord } from '../../foundation/home/damaged-file.ts'
-import { PEER_DIR } from '../../foundation/home/user-data-dir.ts'
+import { PEER_DIR, PEER_KEY_FILE } from '../../foundation/home/user-data-dir.ts'
 import { fileState } from '../files/file-replace.ts'
 import { createSealer, newPrivateKey, type Sealer } from './seal.ts'
 import type { InboundPeer } from './server.ts'
@@ -27,7 +27,6 @@ const FILE_NAMES = {
 }
 /** A stranger about whom the user has not decided by then makes room for others. */
 const HELD_FOR_MS = 7 * DAY_MS
-const KEY_FILE = 'identity.key'
 const UNTITLED_ROOM = '未命名任务'
 
 export interface OwedReply {
@@ -190,14 +189,15 @@ export function createPeerStore(userDataPath: string, log: (line: string) => voi
     }
   }
 
-  /** Made once, by whichever program is first. */
   function readSealer(): Sealer | undefined {
-    const file = join(userDataPath, PEER_DIR, KEY_FILE)
+    const file = join(userDataPath, PEER_KEY_FILE)
     try {
-      if (!existsSync(file)) {
-        mkdirSync(join(userDataPath, PEER_DIR), { recursive: true })
-        writeFileSync(file, newPrivateKey(), { flag: 'wx', mode: 0o600 })
-      }
+      mkdirSync(userDataPath, { recursive: true })
+      if (!existsSync(file)) writeFileSync(file, newPrivateKey(), { flag: 'wx', mode: 0o600 })
+    } catch {
+      // another program was faster, or the reading fails too
+    }
+    try {
       return createSealer(readFileSync(file, 'utf8'))
     } catch (error) {
       log(`peer store has no key: ${messageOf(error)}`)
