@@ -70,7 +70,7 @@ export const readOnlyScope: ToolGateHook = {
       )
     const root = resolve(rootText)
     if (tool === 'computer') return checkWakeHands(call, refuse)
-    const isWrite = Boolean(factsOf(tool).writes)
+    const isWrite = Boolean(factsOf(tool).writes ?? savedPictureOf(call))
     if (!isWrite && tool !== 'host_exec') return
     // The first write would make the folder, wherever a slip of the pen has put it.
     if (!existsSync(root))
@@ -129,8 +129,11 @@ function checkWakeHands(call: ToolCall, refuse: Refuse) {
   if (decision.action !== 'allow') refuseDecision(decision, 'computer', '这一步', refuse)
 }
 
+/** Of the browser tools in reach, only this one writes where the model says. */
+const savedPictureOf = ({ name, args }: ToolCall) => (name === 'browser_screenshot' ? trimmed(args.filePath) : '')
+
 async function checkWakeWrite(call: ToolCall, root: string, budget: WakeBudget | null, refuse: Refuse) {
-  const given = writtenFileOf(call.name, call.args)
+  const given = writtenFileOf(call.name, call.args) || savedPictureOf(call)
   const target = await placeWithin(root, given)
   if (!target || target.isRoot)
     return refuse(

@@ -125,6 +125,8 @@ test('a turn of the heartbeat acts only within its power, its root and its budge
     ['fs_write_file', file('.'), write, 'WAKE_PATH_OUTSIDE'],
     ['fs_write_file', file('../x'), write, 'WAKE_PATH_OUTSIDE'],
     ['fs_write_file', file('local:/etc/x'), write, 'WAKE_PATH_OUTSIDE'],
+    ['browser_screenshot', { filePath: '/etc/x.png' }, exec, 'WAKE_PATH_OUTSIDE'],
+    ['browser_screenshot', {}, exec, null],
     ['fs_edit', { filePath: `local:${root}/a`, oldString: 'a', newString: 'b' }, write, null],
     ['fs_write_file', file('c'), write, 'WAKE_BUDGET'],
     ['host_exec', { command: 'ls', detached: true }, exec, 'WAKE_POLICY_DENIED'],
