@@ -4,6 +4,7 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as realSleep } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { writeAgentsMdPrefs } from '../../../src/agent/knowledge/map/prefs.ts'
 import { createKnowledgeMaintainer } from '../../../src/agent/knowledge/upkeep/maintainer.ts'
 import type { FinishedRun } from '../../../src/agent/knowledge/upkeep/signals.ts'
 import { setLlmCompleteBridge } from '../../../src/foundation/llm/llm-complete.ts'
@@ -38,7 +39,7 @@ async function startUpkeep(script: ModelScript) {
   const opts = { sessionId, workspacePath, model: 'of-the-run', apiConfig }
 
   return {
-    ...{ gateway, maintainer, agent, sessionId },
+    ...{ gateway, maintainer, agent, sessionId, userData: core.dataDir },
     file: (name: string) => join(workspacePath, '.zolvar', name),
     asked: () => service.requests.map(({ body }) => String(body.messages[1]?.content)),
     finish: (result: Partial<FinishedRun['result']>, userText = 'go') =>
@@ -233,16 +234,25 @@ test('a periodic run archives no memory whose text would be lost with it', async
   expect(await left()).toEqual(['we use pnpm', texts[3]])
 })
 
-test('a periodic run writes no entry again that the user has taken out of the project file', async () => {
+test('a periodic run writes nothing again that the user has taken out of the project files', async () => {
   const memories = ['the build needs make', 'tests need docker'].map((content) => ({ content, scope: 'project' }))
-  const { gateway, maintainer, agent, runAfter, file } = await startUpkeep(() => json({ memories }))
+  const agents_updates = ['- npm run lamps', '- npm run stars'].map((content) => ({ section: 'commands', content }))
+  const { gateway, maintainer, agent, runAfter, file, userData } = await startUpkeep(() =>
+    json({ memories, agents_updates }),
+  )
+  writeAgentsMdPrefs(userData, { preview: false })
   await gateway.invokeRpc('memory.long_add', { content: 'something to look through' })
   agent.isBusy = false
   maintainer.startSchedule()
   await runAfter(90_000)
-  const [before, takenOut = ''] = [readFileSync(file('memory.md'), 'utf8'), '- the build needs make\n']
-  expect(before).toContain(takenOut)
-  writeFileSync(file('memory.md'), before.replace(takenOut, ''))
+  const left = Object.entries({ 'memory.md': '- the build needs make\n', 'AGENTS.md': '- npm run lamps\n' }).map(
+    ([name, takenOut]) => {
+      const before = readFileSync(file(name), 'utf8')
+      expect(before).toContain(takenOut)
+      writeFileSync(file(name), before.replace(takenOut, ''))
+      return [name, before.replace(takenOut, '')] as const
+    },
+  )
   await runAfter(6 * 3_600_000)
-  expect(readFileSync(file('memory.md'), 'utf8')).toBe(before.replace(takenOut, ''))
+  for (const [name, text] of left) expect(readFileSync(file(name), 'utf8')).toBe(text)
 })

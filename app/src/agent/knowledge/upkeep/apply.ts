@@ -1,8 +1,9 @@
 // Where the results of a consolidation go. A part that fails is logged and costs only itself.
-import { fieldsOf, messageOf } from '../../../foundation/base/unknown-value.ts'
+import { fieldsOf, messageOf, textOf } from '../../../foundation/base/unknown-value.ts'
 import type { MemoryRow } from '../../../foundation/core-client/core-protocol.ts'
 import { isShareableKind } from '../../../foundation/messages/memory-kind.ts'
 import { projectWorkspacePath } from '../../../foundation/workspace/target.ts'
+import { AGENTS_MD_PATH } from '../map/agents-md.ts'
 import { executeAgentsMdProposeMain } from '../map/propose-tool.ts'
 import { appendProjectMemoryToFile, PROJECT_MEMORY_REL_PATH, parseProjectMemoryEntries } from '../project-memory.ts'
 import type { KnowledgeAnswer, KnowledgeMemoryItem } from './answer.ts'
@@ -44,8 +45,9 @@ export async function applyMemoryItems(ctx: KnowledgeContext, items: KnowledgeMe
 
 async function writeProjectMemory(ctx: KnowledgeContext, { kind, content }: KnowledgeMemoryItem): Promise<Fate> {
   if (!isShareableKind(kind) || (await isProjectReadOnly(ctx))) return 'skipped'
-  const added = await appendProjectMemoryToFile(projectFilesOf(ctx), [content])
-  noteWritten(ctx, content)
+  const files = projectFilesOf(ctx)
+  const added = await appendProjectMemoryToFile(files, [content])
+  noteWritten(ctx, 'memory', content, parseProjectMemoryEntries(await files.readStart(PROJECT_MEMORY_REL_PATH)))
   return added ? 'saved' : 'merged'
 }
 
@@ -79,11 +81,15 @@ export async function archiveMemories(ctx: KnowledgeContext, answer: KnowledgeAn
 /** How many were applied. A draft holds one proposal, so the first is the last. */
 export async function applyAgentsUpdates(ctx: KnowledgeContext, updates: readonly unknown[]): Promise<number> {
   if (!isAgentsMdEnabled(ctx) || !updates.length || (await isProjectReadOnly(ctx))) return 0
+  const files = projectFilesOf(ctx)
   let applied = 0
   for (const { section, action, anchor, content } of updates.slice(0, MAX_AGENTS_UPDATES).map(fieldsOf)) {
     const proposing = executeAgentsMdProposeMain(ctx.gateway, { section, action, anchor, content }, ctx, ctx.userData)
     const result = await proposing.catch(warnOf(ctx, 'agents.md update'))
     if (!result?.ok) continue
+    // Of a longer text nobody could tell what has become of it.
+    if (result.applied && !textOf(content).includes('\n'))
+      noteWritten(ctx, 'map', textOf(content), parseProjectMemoryEntries(await files.readStart(AGENTS_MD_PATH)))
     applied += result.applied
     if (result.draft) break
   }

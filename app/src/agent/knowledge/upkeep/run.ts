@@ -1,11 +1,13 @@
 // The two kinds of consolidation: of one finished run, and of everything recent. Each reads, asks the model once and
 // applies its answer.
-import { messageOf } from '../../../foundation/base/unknown-value.ts'
+import { fieldsOf, messageOf } from '../../../foundation/base/unknown-value.ts'
 import { withoutForgotten } from '../forgotten.ts'
+import { AGENTS_MD_PATH } from '../map/agents-md.ts'
+import { PROJECT_MEMORY_REL_PATH, parseProjectMemoryEntries } from '../project-memory.ts'
 import type { KnowledgeAnswer } from './answer.ts'
 import { applyAgentsUpdates, applyMemoryItems, archiveMemories, materializeProjectMemoryFile } from './apply.ts'
 import type { KnowledgeContext } from './context.ts'
-import { gatherPeriodicCorpus, isAgentsMdEnabled, readAgentsContext } from './corpus.ts'
+import { gatherPeriodicCorpus, isAgentsMdEnabled, projectFilesOf, readAgentsContext } from './corpus.ts'
 import { callLlm, resolveLlmCall } from './llm.ts'
 import { buildKnowledgeSystemPrompt, buildPeriodicMessage, buildTaskMessage, type TaskSource } from './prompt.ts'
 import type { KnowledgeSettings } from './settings.ts'
@@ -108,7 +110,7 @@ export async function runPeriodicMaintenance(
     reason,
     ask: () => callLlm(llm, request),
     apply: async (answer, consolidationJobId) => {
-      const memories = await withoutTakenOut(ctx, await withoutForgotten(gateway.invokeRpc, answer.memories))
+      const { memories, agents_updates } = await withoutRejected(ctx, answer)
       const origin = { source: 'periodic_consolidation', metadata: { consolidationJobId } }
       const counts = await applyMemoryItems(ctx, memories, origin)
       // Nobody can tell which memories went into a text that was not stored, so then all stay.
@@ -116,10 +118,23 @@ export async function runPeriodicMaintenance(
       return {
         ...counts,
         archived: areAllStored ? await archiveMemories(ctx, answer, corpus.shownMemories) : 0,
-        agentsApplied: await applyAgentsUpdates(ctx, answer.agents_updates),
+        agentsApplied: await applyAgentsUpdates(ctx, agents_updates),
       }
     },
   })
+}
+
+/** Without what the user has had forgotten, has taken out of the project's files or has not let in there. */
+async function withoutRejected(ctx: KnowledgeContext, answer: KnowledgeAnswer) {
+  const remembered = await withoutForgotten(ctx.gateway.invokeRpc, answer.memories)
+  if (!ctx.workspacePath) return { memories: remembered, agents_updates: [] }
+  const files = projectFilesOf(ctx)
+  const [memory, map] = await Promise.all([files.readStart(PROJECT_MEMORY_REL_PATH), files.readStart(AGENTS_MD_PATH)])
+  const { project = [], global = [] } = Object.groupBy(remembered, ({ scope }) => scope)
+  return {
+    memories: [...global, ...withoutTakenOut(ctx, 'memory', project, parseProjectMemoryEntries(memory))],
+    agents_updates: withoutTakenOut(ctx, 'map', answer.agents_updates.map(fieldsOf), parseProjectMemoryEntries(map)),
+  }
 }
 
 /** For the settings page. */

@@ -1,40 +1,42 @@
-// Which entries the upkeep has written into the memory files of projects. One that is gone was taken out by somebody, and
-// old conversations must not bring it back.
+// What the upkeep has written into the memory files and maps of projects, or proposed for them. What is gone from there was
+// taken out or rejected by somebody, and old conversations must not bring it back.
 import { join } from 'node:path'
 import { readJsonFile, writeJsonFile } from '../../../foundation/base/json-file.ts'
 import { fieldsOf, listOf, textOf } from '../../../foundation/base/unknown-value.ts'
 import { projectKey } from '../../../foundation/workspace/project-key.ts'
 import { withoutFacts } from '../forgotten.ts'
-import { PROJECT_MEMORY_REL_PATH, parseProjectMemoryEntries } from '../project-memory.ts'
-import type { KnowledgeMemoryItem } from './answer.ts'
 import type { KnowledgeContext } from './context.ts'
-import { projectFilesOf } from './corpus.ts'
 
 const KEPT_PER_PROJECT = 300
 
-const pathIn = (userData: string) => join(userData, 'project-memory-written.json')
+type Book = 'memory' | 'map'
+type Project = Pick<KnowledgeContext, 'userData' | 'workspacePath'>
 
-function readAll({ userData, workspacePath }: KnowledgeContext) {
-  const all = fieldsOf(readJsonFile(pathIn(userData)))
-  return { all, ofProject: listOf(all[projectKey(workspacePath)]).map(textOf) }
+const pathOf = ({ userData }: Project, book: Book) => join(userData, `project-${book}-written.json`)
+
+function readBook(project: Project, book: Book) {
+  const all = fieldsOf(readJsonFile(pathOf(project, book)))
+  return { all, written: listOf(all[projectKey(project.workspacePath)]).map(textOf) }
 }
 
-export function noteWritten(ctx: KnowledgeContext, content: string) {
-  const { all, ofProject } = readAll(ctx)
-  const entries = [...new Set([...ofProject, content])].slice(-KEPT_PER_PROJECT)
-  writeJsonFile(pathIn(ctx.userData), { ...all, [projectKey(ctx.workspacePath)]: entries })
+/** `present` is what stands there now. With this text alone, the project begins anew. */
+export function noteWritten(project: Project, book: Book, text: string, present: readonly string[]) {
+  const { all, written } = readBook(project, book)
+  const texts = [...new Set([...(present.length > 1 ? written : []), text])].slice(-KEPT_PER_PROJECT)
+  writeJsonFile(pathOf(project, book), { ...all, [projectKey(project.workspacePath)]: texts })
 }
 
-/** A file without any entry is a new one. */
-export async function withoutTakenOut(ctx: KnowledgeContext, items: KnowledgeMemoryItem[]) {
-  const { ofProject } = readAll(ctx)
-  const wanted = items.filter(({ scope }) => scope === 'project')
-  if (!ctx.workspacePath || !ofProject.length || !wanted.length) return items
-  const entries = parseProjectMemoryEntries(await projectFilesOf(ctx).readWhole(PROJECT_MEMORY_REL_PATH))
-  const takenOut = withoutFacts(
-    ofProject.map((content) => ({ content })),
-    entries,
-  ).map(({ content }) => content)
-  const kept = entries.length ? withoutFacts(wanted, takenOut) : wanted
-  return items.filter((item) => item.scope !== 'project' || kept.includes(item))
+export function withoutTakenOut<Item extends { content?: unknown }>(
+  project: Project,
+  book: Book,
+  items: Item[],
+  present: readonly string[],
+): Item[] {
+  if (!present.length) return items
+  const written = readBook(project, book).written.map((content) => ({ content }))
+  const takenOut = withoutFacts(written, present)
+  return withoutFacts(
+    items,
+    takenOut.map(({ content }) => content),
+  )
 }
