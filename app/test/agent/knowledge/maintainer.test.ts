@@ -39,7 +39,7 @@ async function startUpkeep(script: ModelScript) {
   const opts = { sessionId, workspacePath, model: 'of-the-run', apiConfig }
 
   return {
-    ...{ gateway, maintainer, agent, sessionId, userData: core.dataDir },
+    ...{ gateway, maintainer, agent, sessionId, workspacePath, userData: core.dataDir },
     file: (name: string) => join(workspacePath, '.zolvar', name),
     asked: () => service.requests.map(({ body }) => String(body.messages[1]?.content)),
     finish: (result: Partial<FinishedRun['result']>, userText = 'go') =>
@@ -255,4 +255,16 @@ test('a periodic run writes nothing again that the user has taken out of the pro
   )
   await runAfter(6 * 3_600_000)
   for (const [name, text] of left) expect(readFileSync(file(name), 'utf8')).toBe(text)
+})
+
+test('what an earlier version knew of a project is written into its file once', async () => {
+  const { gateway, maintainer, agent, runAfter, file, workspacePath } = await startUpkeep(() => json({}))
+  await gateway.invokeRpc('memory.project_add', { workspacePath, content: 'the build needs make', importance: 4 })
+  agent.isBusy = false
+  maintainer.startSchedule()
+  await runAfter(90_000)
+  expect(readFileSync(file('memory.md'), 'utf8')).toContain('- the build needs make')
+  writeFileSync(file('memory.md'), 'nothing, thanks')
+  await runAfter(6 * 3_600_000)
+  expect(readFileSync(file('memory.md'), 'utf8')).toBe('nothing, thanks')
 })

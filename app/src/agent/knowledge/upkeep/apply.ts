@@ -9,7 +9,7 @@ import { appendProjectMemoryToFile, PROJECT_MEMORY_REL_PATH, parseProjectMemoryE
 import type { KnowledgeAnswer, KnowledgeMemoryItem } from './answer.ts'
 import type { KnowledgeContext } from './context.ts'
 import { isAgentsMdEnabled, projectFilesOf } from './corpus.ts'
-import { noteWritten } from './written-entries.ts'
+import { hasWritten, noteWritten } from './written-entries.ts'
 
 const MAX_AGENTS_UPDATES = 6
 const SEED_MIN_ROWS = 40
@@ -96,9 +96,9 @@ export async function applyAgentsUpdates(ctx: KnowledgeContext, updates: readonl
   return applied
 }
 
-/** While the project's file has no entry, it is given the important memories that the store holds of the project. */
+/** Once, a project's file without an entry is given the important memories that the store holds of the project. */
 export async function materializeProjectMemoryFile(ctx: KnowledgeContext) {
-  if (!ctx.workspacePath || (await isProjectReadOnly(ctx))) return
+  if (!ctx.workspacePath || hasWritten(ctx, 'memory') || (await isProjectReadOnly(ctx))) return
   const { invokeRpc } = ctx.gateway
   const files = projectFilesOf(ctx)
   if (parseProjectMemoryEntries(await files.readWhole(PROJECT_MEMORY_REL_PATH)).length) return
@@ -106,9 +106,9 @@ export async function materializeProjectMemoryFile(ctx: KnowledgeContext) {
   if (!scope) return
   const limit = Math.max(SEED_MIN_ROWS, ctx.limits.knowledgeCorpusMemoryRows)
   const rows = await invokeRpc('memory.long_recent', { scope, limit })
-  const valued = rows.filter(({ kind, importance }) => isShareableKind(kind) && importance >= SEED_MIN_IMPORTANCE)
-  await appendProjectMemoryToFile(
-    files,
-    valued.map(({ content }) => content),
-  )
+  const valued = rows
+    .filter(({ kind, importance }) => isShareableKind(kind) && importance >= SEED_MIN_IMPORTANCE)
+    .map(({ content }) => content)
+  await appendProjectMemoryToFile(files, valued)
+  for (const content of valued) noteWritten(ctx, 'memory', content, valued)
 }

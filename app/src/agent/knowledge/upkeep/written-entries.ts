@@ -19,6 +19,8 @@ function readBook(project: Project, book: Book) {
   return { all, written: listOf(all[projectKey(project.workspacePath)]).map(textOf) }
 }
 
+export const hasWritten = (project: Project, book: Book) => readBook(project, book).written.length > 0
+
 /** `present` is what stands there now. With this text alone, the project begins anew. */
 export function noteWritten(project: Project, book: Book, text: string, present: readonly string[]) {
   const { all, written } = readBook(project, book)
