@@ -189,6 +189,11 @@ test.each([
   ['date +%F; systemctl status x; crontab -l; sysctl -a; mount', ''],
   ['date -s 2020-01-01', 'writes 改动系统本身'],
   ['systemctl stop x', 'writes 改动系统本身'],
+  ['docker ps -a; kubectl -n prod get pods; terraform plan; gh pr view 1; gh run list; kill -0 1', ''],
+  ['docker compose down -v', 'writes'],
+  ['kubectl -n prod delete pod x', 'writes'],
+  ['terraform destroy -auto-approve', 'writes'],
+  ['pkill -f x', 'writes'],
 ])('what it does: %s', (command, expected) => {
   const { mayWrite, usesNetwork, install } = effectsOf(command)
   expect([mayWrite && 'writes', usesNetwork && 'network', install].filter(Boolean).join(' ')).toBe(expected)

@@ -33,7 +33,7 @@ const isOnOtherHost = (path: string) => /^[^/\\]{2,}:/.test(path)
 const READERS = [
   'head tail wc cut tr diff cmp comm nl column tac rev paste less more jq od hexdump strings base64 findstr',
   'stat file du df md5sum sha1sum sha256sum basename man which where whereis type',
-  'ps pgrep pkill kill tasklist lsof id uname printenv seq expr',
+  'ag ack bat ps pgrep tasklist lsof id uname printenv seq expr',
   'test [ [[ true false case sleep wait unset exit return',
 ].join(' ')
 
@@ -55,6 +55,9 @@ export const FILE_PROGRAMS: ProgramTable = {
   'sort tree iconv': writesOption('-o --output'),
   'uniq xxd': ({ args }) => ({ writes: ifAny(readArguments(args, '-f -s -w -l -c -g').operands.slice(1)) }),
 
+  'kill pkill killall': ({ args }) => ({
+    writes: args.some((arg) => /^(?:-0|-l|-L|--list)$/.test(arg)) ? undefined : [],
+  }),
   'rm unlink': ({ args }) => ({ removes: readArguments(args).operands }),
   'tee shred': writesOperands('-n -s'),
   touch: writesOperands('-r -d -t --reference --date'),

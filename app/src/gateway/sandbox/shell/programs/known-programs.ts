@@ -4,7 +4,16 @@ import { FILE_PROGRAMS } from './files.ts'
 import { git } from './git.ts'
 import { LAUNCHERS } from './launchers.ts'
 import { extractPathTokens } from './path-tokens.ts'
-import { type Call, changesFiles, type Deeds, ifAny, lastNameOf, type ProgramTable, readArguments } from './program.ts'
+import {
+  type Call,
+  changesFiles,
+  type Deeds,
+  ifAny,
+  lastNameOf,
+  type ProgramTable,
+  readArguments,
+  wordSet,
+} from './program.ts'
 import { SYSTEM_PROGRAMS } from './system.ts'
 import { openEnded, TOOL_PROGRAMS } from './tools.ts'
 import { WINDOWS_PROGRAMS } from './windows.ts'
@@ -21,7 +30,7 @@ const REMOTE_PROGRAMS: ProgramTable = {
           .slice(-1)
           .filter((path) => !/^[^/\\]{2,}:/.test(path)),
       }
-    return { writes: outputsOf(call) ?? (namesWriter(call) ? [] : undefined) }
+    return { writes: outputsOf(call) ?? (verb === 'run' || namesWriter(call) || asksForChange(call) ? [] : undefined) }
   },
 }
 
@@ -46,8 +55,23 @@ export function deedsOf(program: string, call: Call): Deeds {
   if (known && (!isScript || /bin[\\/]|scripts\\/i.test(program))) return known(call)
   const rewrites = call.args.some((arg) => /^--(?:write|fix|in-place)$/.test(arg))
   if (isScript || rewrites || program.startsWith(UNKNOWN) || namesWriter(call)) return openEnded(call)
-  return { writes: outputsOf(call), mentions: ['.', ...extractPathTokens(call.args, call.isOnWindows)] }
+  const outputs = outputsOf(call)
+  if (!outputs && asksForChange(call)) return { writes: [] }
+  return { writes: outputs, mentions: ['.', ...extractPathTokens(call.args, call.isOnWindows)] }
 }
+
+/** What a tool that manages something else is told to do with it: `kubectl delete`, `terraform apply`, `gh pr merge`. */
+const CHANGING_VERBS = wordSet(
+  'add apply attach build close commit create delete deploy destroy detach down drain drop edit exec import install ' +
+    'kill load login logout merge move patch post promote prune publish pull purge push put rb release remove rename ' +
+    'replace reset restart restore rollback rollout scale send set start stop sync tag taint trigger uninstall up ' +
+    'update upgrade upload write',
+)
+
+const asksForChange = ({ args }: Call) =>
+  readArguments(args)
+    .operands.slice(0, 3)
+    .some((word) => CHANGING_VERBS.has(word.toLowerCase()))
 
 /** Whether a program that writes stands among the arguments, as in `strace rm x`. */
 function namesWriter(call: Call): boolean {

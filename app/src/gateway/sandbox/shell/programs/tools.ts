@@ -114,7 +114,7 @@ export const TOOL_PROGRAMS: ProgramTable = {
     const isHarmless = code ? !DATA_CHANGE_RE.test(code) : asksOnlyForInfo(args) || args.includes('-l')
     return { writes: isHarmless ? undefined : [], usesNetwork: true }
   },
-  'vi vim nvim view ex ed emacs nano': openEnded,
+  'vi vim nvim ex ed emacs nano': openEnded,
   'node nodejs tsx ts-node deno bun': interpreter('-e -p --eval --print', '-r --require --import'),
   'perl ruby': interpreter('-e -E', '-I -M'),
   'php osascript': interpreter('-r -e'),
