@@ -116,8 +116,12 @@ export const installDebInOwnTree = (deb: DebPackage): Promise<InstallResult> =>
 const relaunchScript = (exePath: string) =>
   `sleep ${RELAUNCH_DELAY_SEC}; while kill -0 ${process.pid} 2>/dev/null; do sleep 1; done; exec ${quote(exePath)}`
 
+/** systemd's own environment may have no display, and lacks what the login has put on the path. */
+const TAKE_ENVIRONMENT = `while IFS= read -r -d '' pair; do export "$pair"; done </proc/${process.pid}/environ; unset ZOLVAR_NOHUP`
+
 export async function relaunchInCleanTree(systemdRun: string, exePath: string): Promise<RelaunchResult> {
-  const unit = unitArgs(defaultUnitName('zolvaragent-relaunch'), relaunchScript(exePath))
+  const script = `${TAKE_ENVIRONMENT}; ${relaunchScript(exePath)}`
+  const unit = unitArgs(defaultUnitName('zolvaragent-relaunch'), script)
   // Else all that the program leaves running, an application that the user opened from it or a job, ends with it.
   const args = ['--user', '--property=KillMode=process', ...unit]
   const { status } = await runCommand(systemdRun, args, { timeoutMs: RELAUNCH_LIMIT_MS })

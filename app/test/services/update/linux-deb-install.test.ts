@@ -14,6 +14,9 @@ import {
   relaunchInCleanTree,
 } from '../../../src/services/update/linux-deb-install.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { until } from '../../fixtures/waiting.ts'
+
+const MODULE = join(import.meta.dirname, '../../../src/services/update/linux-deb-install.ts')
 
 function createMachine() {
   const dir = tempDir()
@@ -80,9 +83,28 @@ test('a unit is stopped only when its run was cut short, and a failure is told b
   expect(await relaunchInCleanTree(program('run', 'exit 1'), '/opt/$a/app')).toEqual({
     ok: false,
     command: expect.stringMatching(
-      /run --user --property=KillMode=process --collect --unit=zolvaragent-relaunch-.* 'sleep 3; .*\/opt\/\$\$a\/app/,
+      /run --user --property=KillMode=process --collect --unit=zolvaragent-relaunch-.* .*sleep 3; .*\/opt\/\$\$a\/app/,
     ),
   })
+})
+
+test('the program that is started again has the environment of the one before', async () => {
+  const { program } = createMachine()
+  const unit = program(
+    'run',
+    `for script; do :; done
+    env -i PATH=/usr/bin:/bin bash -c "$(printf %s "$script" | sed 's/[$][$]/$/g')" >/dev/null 2>&1 &`,
+  )
+  const result = join(tempDir(), 'result')
+  const app = program(
+    'app',
+    `printf '%s|' "$DISPLAY" "$ODD" "$ZOLVAR_NOHUP" > ${result}.new; mv ${result}.new ${result}`,
+  )
+  const script = `require(${JSON.stringify(MODULE)}).relaunchInCleanTree(${JSON.stringify(unit)}, ${JSON.stringify(app)})`
+  const env = { PATH: process.env.PATH, DISPLAY: ':7', ODD: ` a'b"$HOME\n `, 'no name%%': 'x', ZOLVAR_NOHUP: '1' }
+  execFileSync(process.execPath, ['-e', script], { env })
+  await until(() => existsSync(result)).toBe(true)
+  expect(readFileSync(result, 'utf8')).toBe(`:7| a'b"$HOME\n ||`)
 })
 
 test('NoNewPrivs is read from its own line', () => {
