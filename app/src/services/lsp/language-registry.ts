@@ -65,6 +65,14 @@ export function findPackageFile(folder: string, file: string): string | undefine
     .find(isFile)
 }
 
+/** Where a Python project keeps its interpreter, its packages and its tools. */
+export const PYTHON_ENVIRONMENTS = ['.venv', 'venv']
+
+export function findPythonTool(root: string, name: string): string | undefined {
+  const program = process.platform === 'win32' ? `Scripts/${name}.exe` : `bin/${name}`
+  return PYTHON_ENVIRONMENTS.map((dir) => join(root, dir, program)).find(isFile)
+}
+
 /** The project's own TypeScript, else the one that comes with this program. */
 export const resolveTsServerPath = (root: string) =>
   findPackageFile(root, 'typescript/lib/tsserver.js') ?? findPackageFile(APP_ROOT, 'typescript6/lib/tsserver.js')

@@ -9,6 +9,7 @@ import { LONGEST_TIMER_MS, withTimeout } from '../../foundation/base/with-timeou
 import { type LspDiagnostic, missesPackage } from './diagnostic.ts'
 import {
   buildInitializeOptions,
+  findPythonTool,
   type LspServerSpec,
   pythonAnalysisSettings,
   type ServerKey,
@@ -112,6 +113,7 @@ export class LspClient {
   private connection?: ServerConnection
   private initPromise?: Promise<ServerConnection>
   private lastConfigurationAt = -Infinity
+  private toldPython?: string
   private tellsVersions = false
   /** A server that answers before it has found the project's files would say that nobody uses a symbol. */
   private fileSearch?: PromiseWithResolvers<void>
@@ -252,13 +254,18 @@ export class LspClient {
     if (method === 'workspace/workspaceFolders') return this.workspaceFolders()
     if (method !== 'workspace/configuration') return null
     this.lastConfigurationAt = performance.now()
-    const analysis = this.serverKey === 'python' && pythonAnalysisSettings(this.userDataPath)
+    if (this.serverKey !== 'python') return listOf(items).map(() => ({}))
+    const analysis = pythonAnalysisSettings(this.userDataPath)
+    this.toldPython = this.pythonPath()
     return listOf(items).map((item) => {
       const section = textOf(fieldsOf(item).section).toLowerCase()
-      if (analysis && section === 'python') return { analysis }
-      return analysis && section === 'python.analysis' ? analysis : {}
+      if (section === 'python') return { analysis, pythonPath: this.toldPython }
+      return (section === 'python.analysis' && analysis) || {}
     })
   }
+
+  /** The interpreter that knows the project's packages. */
+  private pythonPath = () => findPythonTool(this.workspaceRoot, 'python')
 
   private onNotification(method: string, { message, uri, version, diagnostics }: Record<string, unknown>) {
     if (method === 'window/logMessage' && message) this.onLogMessage(textOf(message))
@@ -339,7 +346,7 @@ export class LspClient {
     // The server watches over an open document by itself, and would not even answer.
     if (!keep && open && this.mayStaySilent(open) && open.cleanText === request.text && open.text === request.text)
       return []
-    this.lookForImportsAnew(request.absPath)
+    await this.lookForImportsAnew(server, request.absPath)
     const document = this.sendDocument(server, request, keep)
     const isBrief = !keep && this.mayStaySilent(document) // a turn may be waiting for it
     try {
@@ -354,8 +361,12 @@ export class LspClient {
   }
 
   /** The package may be installed by now, in a folder that nobody watches. */
-  private lookForImportsAnew(absPath: string) {
+  private async lookForImportsAnew(server: ServerConnection, absPath: string) {
     if (!this.unresolvedFiles.delete(fileKey(absPath))) return
+    if (this.serverKey === 'python' && this.toldPython !== this.pythonPath()) {
+      server.notify('workspace/didChangeConfiguration', { settings: {} })
+      await this.waitUntilConfigured()
+    }
     this.toldFiles.delete(fileKey(absPath))
     this.noteFileChange(absPath)
   }

@@ -121,6 +121,24 @@ test('an import is found once its module is written, by a tool or by a command',
   await waitFor(async () => expect(await errorsIn('a.ts')).toEqual([]))
 })
 
+test('the packages of a project’s own Python environment are known, also of one that is made later', async () => {
+  const { root, errorsIn } = openProject({ 'main.py': 'import flaskish\n' })
+  installCheckers(root, 'pyright')
+  expect(await errorsIn('main.py')).toEqual(['main.py reportMissingImports'])
+  writeFiles(join(root, '.venv'), {
+    'packages/flaskish/__init__.py': '',
+    'paths.json': JSON.stringify({ path: [join(root, '.venv/packages')], prefix: '/' }),
+    'bin/python': `#!/bin/sh
+case "$*" in
+  *version_info*) echo '[3, 12, 0, "final", 0]' ;;
+  *) cat "$(dirname "$0")/../paths.json" ;;
+esac
+`,
+  })
+  chmodSync(join(root, '.venv/bin/python'), 0o755)
+  await waitFor(async () => expect(await errorsIn('main.py')).toEqual([]))
+})
+
 test('checkers stand in for a missing server, and one that fails keeps what it found', async () => {
   const missing = { command: '/no/such/server', shell: false }
   const { root, problems, write, errorsIn, scan } = openProject(

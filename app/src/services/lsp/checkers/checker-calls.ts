@@ -28,9 +28,6 @@ export const PACKAGE_RUNNER_ARGS = {
   pyright: ['-y', 'pyright'],
 }
 
-/** Where a Python project keeps its tools. */
-export const PYTHON_ENVIRONMENTS = ['.venv', 'venv']
-
 /** Without files, for the whole project. tsc always checks all of it. */
 export function checkerCall(engine: RemoteEngine, files: string[] = []): CheckerCall {
   const targets = files.length ? files : ['.']

@@ -1,11 +1,10 @@
 // Finds a checker on this machine and runs it to its end.
 
 import { dirname, join } from 'node:path'
-import { isFile } from '../../../foundation/base/is-file.ts'
 import { LONGEST_TIMER_MS } from '../../../foundation/base/with-timeout.ts'
-import { findPackageFile, resolveTsServerPath } from '../language-registry.ts'
+import { findPackageFile, findPythonTool, resolveTsServerPath } from '../language-registry.ts'
 import { endTool, startTool, type ToolCommand } from '../tool-process.ts'
-import { PACKAGE_RUNNER_ARGS, PYTHON_ENVIRONMENTS } from './checker-calls.ts'
+import { PACKAGE_RUNNER_ARGS } from './checker-calls.ts'
 import type { CheckerOutput, ScanEngine } from './findings.ts'
 
 const OUTPUT_MAX_CHARS = 128 * 1024 * 1024
@@ -25,13 +24,7 @@ export interface ProcessOptions {
 
 /** The project's own if it has one. Whether the command exists shows when it runs. */
 export function resolveCheckerCommand(engine: ScanEngine, projectRoot: string): ToolCommand {
-  if (engine === 'ruff') {
-    const program = process.platform === 'win32' ? 'Scripts/ruff.exe' : 'bin/ruff'
-    return {
-      command: PYTHON_ENVIRONMENTS.map((dir) => join(projectRoot, dir, program)).find(isFile) ?? 'ruff',
-      args: [],
-    }
-  }
+  if (engine === 'ruff') return { command: findPythonTool(projectRoot, 'ruff') ?? 'ruff', args: [] }
   const installed = ENTRY_SCRIPTS[engine].map((file) => findPackageFile(projectRoot, file)).find(Boolean)
   const tsServer = engine === 'tsc' && resolveTsServerPath(projectRoot)
   const script = installed ?? (tsServer && join(dirname(tsServer), 'tsc.js'))

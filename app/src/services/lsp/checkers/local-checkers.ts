@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { isFile } from '../../../foundation/base/is-file.ts'
 import { writeJsonFile } from '../../../foundation/base/json-file.ts'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
-import { pythonAnalysisSettings, type ServerKey } from '../language-registry.ts'
+import { findPythonTool, pythonAnalysisSettings, type ServerKey } from '../language-registry.ts'
 import { absolutePath, foldersUpFrom, relativeTo } from '../paths.ts'
 import { isSetUpFor } from '../project-roots.ts'
 import type { ToolCommand } from '../tool-process.ts'
@@ -93,7 +93,14 @@ export function createLocalCheckers(userDataPath: string) {
   }
 
   function runPyright(form: 'json' | 'text', target: string, options: ProcessOptions) {
-    const args = [...pyrightProjectArgs(options.cwd), ...(form === 'json' ? ['--outputjson'] : []), target]
+    const python = findPythonTool(options.cwd, 'python') // without it every import of a package is an error
+    const interpreter = python ? ['--pythonpath', python] : []
+    const args = [
+      ...pyrightProjectArgs(options.cwd),
+      ...interpreter,
+      ...(form === 'json' ? ['--outputjson'] : []),
+      target,
+    ]
     return runEngine(
       'pyright',
       { args, read: form === 'json' ? parsePyrightJsonOutput : parsePyrightTextOutput },

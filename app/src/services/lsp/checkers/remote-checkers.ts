@@ -1,7 +1,8 @@
 // The checker runs on an SSH host, and the probe that tells which checkers a project there is set up for.
 import { codeOf, messageOf } from '../../../foundation/base/unknown-value.ts'
 import { shellQuoteSingle } from '../../../foundation/workspace/remote-path.ts'
-import { callChecker, checkerCall, PACKAGE_RUNNER_ARGS, PYTHON_ENVIRONMENTS } from './checker-calls.ts'
+import { PYTHON_ENVIRONMENTS } from '../language-registry.ts'
+import { callChecker, checkerCall, PACKAGE_RUNNER_ARGS } from './checker-calls.ts'
 import {
   type CheckerFailure,
   type CheckerOutput,
