@@ -161,6 +161,19 @@ export function createBrowserService({ log, createView, ...confirmations }: Brow
     return { ...engineStates(viewSessionId), target, viewSessionId, backgroundSession, snapshot }
   }
 
+  /** The pages of one session: another's may hold a form half filled in, or a login that is nowhere else. */
+  async function closeSession(args: CallArgs) {
+    const { sessionId } = targetFor(args)
+    const key = journals.keyOf(sessionId)
+    await Promise.all([
+      automation.closeSession(sessionId ?? ''),
+      !sessions.isBackgroundSession(sessionId) && view.close(),
+    ])
+    sessions.forgetPage(key)
+    journals.drop(key)
+    return { ok: true }
+  }
+
   /** The journals go too: their entries would pass for evidence of a later page. */
   async function close() {
     await Promise.all([automation.close(), view.close()])
@@ -252,6 +265,7 @@ export function createBrowserService({ log, createView, ...confirmations }: Brow
       void fileRules.set(journals.keyOf(sessionId), mayLoad),
     configure,
     status,
+    closeSession,
     close,
     removeSession,
     setActiveViewSessionId,

@@ -57,13 +57,12 @@ export function createBrowserSessionScope() {
     return now !== '' && then !== '' && now !== then
   }
 
-  /** The engines have no pages any more: an old owner would misroute a call, and no old ref may count. */
-  function forgetPages() {
-    for (const record of records.values()) {
-      delete record.engine
-      delete record.snapshot
-      delete record.work
-    }
+  /** The engines have no such page any more: an old owner would misroute a call, and no old ref may count. */
+  function forgetPage(key: string) {
+    const record = records.get(key)
+    delete record?.engine
+    delete record?.snapshot
+    delete record?.work
   }
 
   return {
@@ -85,7 +84,8 @@ export function createBrowserSessionScope() {
     recordSnapshot,
     recordNavigation,
     navigatedSinceSnapshot,
-    forgetPages,
+    forgetPage,
+    forgetPages: () => [...records.keys()].forEach(forgetPage),
     forget: (key: string) => records.delete(key),
   }
 }

@@ -82,6 +82,20 @@ test('what the agent sets holds for its own session’s pages, on screen or not,
   expect(await bob.call('downloads')).toMatchObject({ downloads: [] })
 })
 
+test('a turn that closes its browser leaves the pages of other chats as they are', async () => {
+  const close = { toolCalls: [{ name: 'browser_close', args: {} }] }
+  const { app, shownSession, visitor } = await startBrowserDesk([close, { text: 'closed' }])
+  const [ann, bob] = [visitor({ sessionId: shownSession }), visitor({ sessionId: 'bob' })]
+  for (const { open, call } of [ann, bob]) {
+    await open('/form')
+    await call('fill', { selector: '[name=user]', text: 'half' })
+  }
+  await send(app.page, 'close it')
+  await answered(app.page, 'closed')
+  expect(await bob.read('document.forms[0].user.value')).toBe('half')
+  expect(await ann.attempt('frames')).toMatchObject({ ok: false })
+})
+
 test('nothing is sent from a page that has lost what was filled in, before the agent has seen it', async () => {
   const { app, shownSession, visitor } = await startBrowserDesk()
   const { open, attempt, call, read } = visitor({ sessionId: shownSession })

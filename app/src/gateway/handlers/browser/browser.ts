@@ -159,6 +159,6 @@ export function createBrowserHandlers(deps: RpcHandlerDeps) {
     'browser.reset_logs': passes((browser) => browser.resetLogs),
     'browser.configure': passes((browser) => browser.configure),
     'browser.status': async () => assertBrowserEnabled().status(),
-    'browser.close': async () => assertBrowserEnabled().close(),
+    'browser.close': passes((browser) => browser.closeSession),
   } satisfies RpcHandlers
 }

@@ -187,7 +187,12 @@ export function createSessionTable({ log, journals, kitOf, contextOptions, equip
     channel: () => running?.channel ?? null,
     isHeadless: () => headless,
     setHeaded,
-    closeSession: (key: string) => inTurn(() => closeSession(key)),
+    /** The browser ends with its last session. */
+    closeSession: (sessionId: string) =>
+      inTurn(async () => {
+        await closeSession(keyOf({ sessionId }))
+        if (!sessions.size) await closeBrowser()
+      }),
     status,
     close,
   }
