@@ -4,7 +4,7 @@ import { hostname } from 'node:os'
 import { WORKTREES_DIR } from '../../foundation/workspace/own-folder.ts'
 import { type LegacyStatusItem, parsePorcelainStatus } from '../git/git-status.ts'
 import { askCopy, type Copy } from './copy-script.ts'
-import { copyFolderOf, isSessionKey, USED_NOTE } from './layout.ts'
+import { copyFolderOf, IN_PROJECT_NOTE, isSessionKey, USED_NOTE } from './layout.ts'
 
 /** Here nobody waits for a connection, and a large checkout may take its time. */
 const LOCAL_TIMEOUT_MS = 3_600_000
@@ -26,16 +26,23 @@ const FORGET = `forget() { quietly git worktree remove --force --force "$PWD/$wt
 const ENSURE = `${FORGET}
   base_ref=$1 checkout=$2 user=$3
   shift 3
+  ignores=${WORKTREES_DIR}/.gitignore note=\${wt%/*}/${IN_PROJECT_NOTE} of_session=$#
+  ignore_copies() { [ -e $ignores ] || [ -h $ignores ] || { mkdir -p ${WORKTREES_DIR}; echo '*' > $ignores; }; }
+  stay_in_project() {
+    [ $of_session = 0 ] || [ $state != missing ] ||
+      { ignore_copies && mkdir -p "\${wt%/*}" && : > "$note"; } 2> /dev/null || true
+    answer "$1"
+  }
   note_use() { [ -z "$user" ] || echo "$user" > "\${wt%/*}/${USED_NOTE}" || true; }
-  place=$(git rev-parse --is-inside-work-tree --show-prefix 2> /dev/null) || answer WT_NOT_GIT
-  [ "$place" = true ] || answer WT_NOT_TOP
+  place=$(git rev-parse --is-inside-work-tree --show-prefix 2> /dev/null) || stay_in_project WT_NOT_GIT
+  [ "$place" = true ] || stay_in_project WT_NOT_TOP
   if [ $state = stray ] && quietly rmdir "$wt"; then state=missing; fi
   [ $state = missing ] || note_use
   [ $state != live ] || answer WT_REUSED "$(cat "$admin/zolvar-base" 2> /dev/null)"
   [ $state = missing ] || answer $state
+  [ ! -e "$note" ] || answer WT_IN_PROJECT
 
-  ignores=${WORKTREES_DIR}/.gitignore
-  [ -e $ignores ] || [ -h $ignores ] || { mkdir -p ${WORKTREES_DIR}; echo '*' > $ignores; }
+  ignore_copies
   add() { said=$(git worktree add $checkout "$@" 2>&1) || answer WT_ADD_FAILED "$said"; }
   if [ "$(commit_of "refs/heads/$branch")" ]; then
     base=
@@ -44,7 +51,7 @@ const ENSURE = `${FORGET}
     began=$(git merge-base "$base_ref" "$branch") || began=
   else
     base=$(commit_of "$base_ref")
-    [ "$base" ] || answer WT_BAD_BASE
+    [ "$base" ] || stay_in_project WT_BAD_BASE
     add --force --force -b "$branch" "$wt" "$base"
     began=$base
   fi
@@ -157,8 +164,8 @@ const REMOVE = `${ARCHIVE_STEP}
   [ -z "$drop_branch" ] || [ "$saved" ] || quietly git branch -D "$branch" || true
   say removed; cat "$folder/pending"`
 
-export type EnsureFailure = 'WT_NOT_GIT' | 'WT_NOT_TOP' | 'WT_BAD_BASE' | 'WT_ADD_FAILED' | 'WT_UNKNOWN'
-const ENSURE_FAILURES: readonly EnsureFailure[] = ['WT_NOT_GIT', 'WT_NOT_TOP', 'WT_BAD_BASE', 'WT_ADD_FAILED']
+const ENSURE_FAILURES = ['WT_NOT_GIT', 'WT_NOT_TOP', 'WT_BAD_BASE', 'WT_ADD_FAILED', 'WT_IN_PROJECT'] as const
+export type EnsureFailure = (typeof ENSURE_FAILURES)[number] | 'WT_UNKNOWN'
 
 export type EnsureOutcome =
   | {

@@ -96,6 +96,17 @@ testSsh(
   },
 )
 
+test('a session that began where there was nothing to copy stays with its work, and the next one gets a copy', async () => {
+  const host = shellHost().session
+  const repoPath = tempDir()
+  const enter = (sessionId: string) => ensureRemoteWorktree(host, { repoPath, sessionId })
+  expect(await enter('s')).toMatchObject({ reason: 'WT_NOT_GIT' })
+  runScript(repoPath, 'git init -q; echo a > a.txt; git add .; git commit -qm first; echo later > b.txt')
+  expect(runScript(repoPath, 'git ls-files')).toBe('a.txt\n')
+  expect(await enter('s')).toMatchObject({ reason: 'WT_IN_PROJECT' })
+  expect(await enter('next')).toMatchObject({ ok: true })
+})
+
 test('a run that will go on is merged twice, and is reviewed with all of its work in between', async () => {
   const { host, repoPath, wtPath, role } = await repoOn(shellHost().session, tempDir())
   const run = { repoPath, runId: 'r' }

@@ -17,6 +17,7 @@ const ENSURE_HINTS: Record<EnsureFailure, string> = {
   WT_NOT_TOP: '远端工作目录不是 git 仓库的顶层目录，无法创建 worktree',
   WT_BAD_BASE: '基线提交解析不出来（仓库可能还没有任何提交）',
   WT_ADD_FAILED: 'git worktree add 失败',
+  WT_IN_PROJECT: '会话一开始就在项目目录里工作，继续留在那里',
   WT_UNKNOWN: '远端 worktree 脚本无输出',
 }
 
