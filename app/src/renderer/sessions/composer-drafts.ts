@@ -78,6 +78,8 @@ function stashInput() {
 
 /** As this page has last read or written them: it leaves alone what another tab has stored for other sessions. */
 const storedDrafts = new Map<string, string>()
+/** Sessions whose unsent text this page has stored. */
+const writtenHere = new Set<string>()
 let storeTimer: number | undefined
 
 /** The first change is stored at once, and those that follow it at this pace. */
@@ -104,9 +106,16 @@ function storeDrafts() {
   const all = fieldsOf(readStoredJson('composerDrafts'))
   for (const [id, form] of changed) {
     storedDrafts.set(id, form)
+    if (form) writtenHere.add(id)
     all[id] = form ? JSON.parse(form) : undefined
   }
   writeStored('composerDrafts', JSON.stringify(all))
+}
+
+/** As the page goes: a tab that shows the same session may have put its own text in the place of this one's. */
+function storeDraftsAgain() {
+  for (const id of writtenHere) storedDrafts.delete(id)
+  storeDrafts()
 }
 
 function readDrafts() {
@@ -124,7 +133,7 @@ export function restoreComposerDrafts(sessionId: string) {
   readDrafts()
   composerDraftOwnerSessionId = sessionId
   chatInput.value = getSessionComposerDraft(sessionId)
-  addEventListener('pagehide', storeDrafts)
+  addEventListener('pagehide', storeDraftsAgain)
 }
 
 // ---- The viewed session ------------------------------------------------------------------------------------------

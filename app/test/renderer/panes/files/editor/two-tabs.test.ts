@@ -10,7 +10,7 @@ import { until } from '../../../../fixtures/waiting.ts'
 import { startInFolder } from '../files-steps.ts'
 import { editorText, saveButton, storedDraftTexts, typeAtEnd } from './editor-steps.ts'
 
-test('a tab keeps its unsaved text over a reload while another one edits and saves the same file', async () => {
+test('a tab keeps its unsaved and unsent text over a reload, whatever another one does in the same place', async () => {
   skipWithoutBrowser()
   const server = await startWebServer()
   const file = join(server.project, 'README.md')
@@ -31,7 +31,17 @@ test('a tab keeps its unsaved text over a reload while another one edits and sav
   await saveButton(second).click()
   await until(() => readFileSync(file, 'utf8')).toBe('one\na word')
   await until(() => storedDraftTexts(first)).toEqual(['one\nlong work'])
+
+  // The same for what is typed into the composer, while the other tab sends from it, or clears it.
+  const storedQuestion = () => first.evaluate(`localStorage.getItem('zolvar.composer-drafts.v1')`)
+  await first.fill('#chat-input', 'a long question')
+  await until(storedQuestion).toContain('a long question')
+  for (const text of ['hi', '']) {
+    await second.fill('#chat-input', text)
+    await until(storedQuestion).not.toContain(text ? 'a long question' : 'hi')
+  }
   await first.reload()
+  await until(() => first.inputValue('#chat-input')).toBe('a long question')
   await until(() => editorText(first)).toBe('one\nlong work')
 
   // A tab that is opened later leaves that text to the first, until that one is closed.
