@@ -57,6 +57,9 @@ const USED_MIN = 0.5
 const ARCHIVED_IMPORTANCE_MAX = 2
 const FORGOTTEN_MAX = 500
 
+/** The beginning of a statement that ends with which ones. */
+export const FORGET = `UPDATE memories SET status = 'archived', metadata = json_set(coalesce(metadata, '{}'), '$.forgotten', 1)`
+
 const COLUMNS = 'm.id, m.content, m.kind, m.importance, m.scope, m.source, m.sessionId, m.metadata, m.createdAt'
 const ALIVE = `m.status = 'active' AND (m.expiresAt IS NULL OR m.expiresAt > :now)`
 
@@ -124,7 +127,6 @@ export function createMemories(db: Database) {
     SELECT count(*) AS total, count(m.vector) AS indexed FROM memories m WHERE ${ALIVE}`)
 
   const setStatus = prepareWrite('UPDATE memories SET status = ? WHERE id = ?')
-  const FORGET = `UPDATE memories SET status = 'archived', metadata = json_set(coalesce(metadata, '{}'), '$.forgotten', 1)`
   const forget = prepareWrite(`${FORGET} WHERE id = ?`)
   const forgetSession = prepareWrite(`${FORGET} WHERE sessionId = ? AND status = 'active'`)
   const forgotten = prepare<{ content: string }>(`

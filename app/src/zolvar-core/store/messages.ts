@@ -4,6 +4,7 @@ import type { CoreParams, MessageHit, MessageRow } from '../../foundation/core-c
 import { unpackMessageMeta } from '../../foundation/messages/message-meta.ts'
 import type { createArchives } from './archives.ts'
 import type { Database } from './database.ts'
+import { FORGET } from './memories.ts'
 import type { createSessions } from './sessions.ts'
 import { createTermIndex, type TextSearch } from './term-index.ts'
 import { LITERAL_CANDIDATES_MAX } from './terms.ts'
@@ -78,6 +79,8 @@ export function createMessages({ db, sessions, archives }: MessagesDeps) {
     SELECT ${COLUMNS} FROM messages WHERE sessionId = ? AND role = 'user' ORDER BY id LIMIT 1`)
   const remove = prepareWrite('DELETE FROM messages WHERE id = ?')
   const removeTerms = prepareWrite('DELETE FROM messageTerms WHERE rowid = ?')
+  const forgetLearned = prepareWrite(`
+    ${FORGET} WHERE sessionId = ? AND status = 'active' AND json_extract(metadata, '$.questionId') = ?`)
   const candidates = prepare<Omit<MessageHit, 'snippet'> & { content: string }>(`
     SELECT m.sessionId, s.title, m.role, m.createdAt, m.content
     FROM messageTerms t CROSS JOIN messages m ON m.id = t.rowid CROSS JOIN sessions s ON s.id = m.sessionId
@@ -104,7 +107,10 @@ export function createMessages({ db, sessions, archives }: MessagesDeps) {
       older.all(sessionId, beforeId, limit).reverse(),
     after: (afterId: number, limit: number): MessageRow[] => after.all(afterId, limit),
 
-    /** Removes the named messages, else the newest ones, and keeps their text findable among the archives. */
+    /**
+     * Removes the named messages, else the newest ones, and keeps their text findable among the archives. What was learned
+     * from them is forgotten.
+     */
     removeTurn(sessionId: string, ids: readonly number[], removeCount: number): number {
       return transaction(() => {
         const turn = ids.length
@@ -115,6 +121,7 @@ export function createMessages({ db, sessions, archives }: MessagesDeps) {
         for (const { id } of turn) {
           removeTerms.run(id)
           remove.run(id)
+          forgetLearned.run(sessionId, id)
         }
         if (turn.some(({ role }) => role === 'user')) sessions.describe(sessionId, firstOfUser.get(sessionId))
         return turn.length

@@ -111,11 +111,12 @@ test('nobody is asked about a write to a project that the user only looks at', a
   expect(asked).not.toHaveBeenCalled()
 })
 
-test('nothing is learned from a question that was taken back, also while the model still thinks about it', async () => {
+test('nothing is learned from a question that was taken back, before, while or after the model thinks about it', async () => {
   const answer = Promise.withResolvers<void>()
   const memories = [{ content: 'the password is tulip' }]
   const { gateway, finish, runAfter, asked, sessionId } = await startUpkeep([
     { ...json({ memories }), holdStart: answer.promise },
+    json({ memories }),
   ])
   const ask = () => gateway.invokeRpc('memory.message_append', { sessionId, role: 'user', content: 'oops' })
   const takeBack = () => gateway.invokeRpc('memory.messages_delete_turn', { sessionId, removeCount: 1 })
@@ -131,6 +132,12 @@ test('nothing is learned from a question that was taken back, also while the mod
   await takeBack()
   answer.resolve()
   expect(await run).toMatchObject({ ok: true, memorySaved: 0 })
+
+  await ask()
+  finish({})
+  expect(await runAfter(60_000)).toMatchObject({ ok: true, memorySaved: 1 })
+  await takeBack()
+  expect(await gateway.invokeRpc('memory.long_recent', {})).toEqual([])
 })
 
 test('only finished work is learned from, a plan only once the user has kept it, and one run at a time', async () => {

@@ -68,7 +68,8 @@ export async function runTaskMaintenance(ctx: KnowledgeContext, facts: Knowledge
     maxTokens: ctx.limits.knowledgeMaxTokens,
     timeoutMs: ctx.limits.knowledgeTimeoutMs,
   }
-  const origin = { source: 'auto_consolidation', metadata: facts.runId ? { sourceRunId: facts.runId } : undefined }
+  const metadata = { sourceRunId: facts.runId ?? undefined, questionId: await facts.questionId }
+  const origin = { source: 'auto_consolidation', metadata }
   return inJob(ctx, {
     scope: ctx.workspacePath ? 'unified' : 'global',
     reason: 'task_completed',
