@@ -44,6 +44,10 @@ interface ImageStore {
   replace(path: string, bytes: Uint8Array): Promise<void>
 }
 
+/** As they are, nothing can be saved on them. Tried again in each pass, the oldest of them would hold up all the others. */
+const incompressible = new Set<string>()
+const attemptAt = ({ path, size, mtimeMs }: LibraryImage, maxPx: number) => `${path}:${size}:${mtimeMs}:${maxPx}`
+
 const schedule = new Map<string, { at: number; running?: Promise<void> }>()
 
 const isImageName = (name: string) => IMAGE_EXT.has(extname(name).toLowerCase())
@@ -101,13 +105,16 @@ export async function pruneAttachmentImages({
   if (report.totalBytes <= maxTotalBytes) return report
 
   const candidates = images
-    .filter(({ name, size }) => size > minBytes && isResizableName(name))
+    .filter(
+      (image) => image.size > minBytes && isResizableName(image.name) && !incompressible.has(attemptAt(image, maxPx)),
+    )
     .sort((a, b) => a.mtimeMs - b.mtimeMs || a.name.localeCompare(b.name))
   for (const image of candidates) {
     if (report.totalBytes <= maxTotalBytes || report.checked >= MAX_FILES_PER_PASS) break
     report.checked++
-    const saved = await shrink(image, store, maxPx, decodeImage).catch(() => 0) // the image stays as it is
-    if (saved <= 0) continue
+    const saved = await shrink(image, store, maxPx, decodeImage).catch(() => null) // the image stays as it is
+    if (saved === 0) incompressible.add(attemptAt(image, maxPx))
+    if (!saved) continue
     report.downsized++
     report.freedBytes += saved
     report.totalBytes -= saved

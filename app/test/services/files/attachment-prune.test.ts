@@ -101,7 +101,7 @@ test('starts one pass for a burst of writes', async () => {
   expect(decoded).toBe(MAX_FILES_PER_PASS)
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 })
   await start()
-  expect(decoded).toBe(2 * MAX_FILES_PER_PASS)
+  expect(decoded, 'the rest, and none again on which nothing can be saved').toBe(40)
 })
 
 test('on an SSH host no image is lost, whatever renaming does', async () => {
