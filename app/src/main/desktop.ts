@@ -9,7 +9,7 @@ import { getDeployConfig } from '../foundation/home/deploy-config.ts'
 import { onFileMistake } from '../foundation/home/hand-written-file.ts'
 import { setLlmUsageRecorder } from '../foundation/llm/llm-complete.ts'
 import { cleanLogs } from '../foundation/logs/log-sources.ts'
-import type { Shell } from '../services/shell/shell.ts'
+import type { AppWindow, Shell } from '../services/shell/shell.ts'
 import { createActivityStats } from './activity-stats.ts'
 import { type AppConfig, getMonitorServerCandidates, loadAppConfig } from './app-config.ts'
 import { createAutoLaunch } from './auto-launch.ts'
@@ -21,6 +21,9 @@ import { createTrayNotify } from './tray-notify.ts'
 import { createWindowTray, type WindowTray } from './window-tray.ts'
 
 const LOAD_WAIT_MS = 5000
+/** After the first seconds without an answer. */
+const HUNG_WAIT_MS = 10_000
+const LAST_WAIT_MS = 1000
 
 export interface DesktopOptions {
   userData: string
@@ -43,6 +46,7 @@ export function startDesktop(options: DesktopOptions) {
   activityStats.loadActivityStats()
   setLlmUsageRecorder(activityStats.recordLlmUsageFromApi)
   const window = windowTray.createWindow()
+  window.on('hung', () => void offerReload(window, frame.trayNotify))
   const loaded = new Promise<void>((resolve) => window.on('loaded', resolve))
 
   const registered = import('./main-services.ts').then(({ startMainServices }) => startMainServices(options, frame))
@@ -60,6 +64,15 @@ export function startDesktop(options: DesktopOptions) {
     return windowTray.createTray(services.updater)
   })
   return { showMainWindow: windowTray.showMainWindow, started }
+}
+
+/** A page that hangs takes no click and no key, and its window can't be closed either. */
+async function offerReload(window: AppWindow, { notifyUpdateTray }: DesktopFrame['trayNotify']) {
+  if (await window.answers(HUNG_WAIT_MS)) return
+  await notifyUpdateTray('', '窗口没有响应。点击这里重新加载，正在运行的任务会停止', async () => {
+    window.show()
+    if (!(await window.answers(LAST_WAIT_MS))) window.endPage()
+  })
 }
 
 /** What lies around the agent and needs none of its services. Nothing of it starts any work here. */

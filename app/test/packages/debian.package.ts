@@ -131,5 +131,5 @@ test('the desktop plays a turn in its window, on an SSH host that gets its pack'
   fs.rmSync(running, { recursive: true })
   const call = { method: 'web.fetch', params: { url: 'http://127.0.0.1/' } }
   const outcome = await page.evaluate((request) => zolvia.gatewayRpc(request), call)
-  expect(outcome).toMatchObject({ error: { code: 'URL_NOT_ALLOWED' } })
+  expect(outcome).toMatchObject({ data: { errorCode: 'URL_NOT_ALLOWED' } })
 })

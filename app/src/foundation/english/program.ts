@@ -15,6 +15,8 @@ export const PROGRAM_PHRASES: Phrases = {
   'URL 无效': 'The address is not valid',
   '仅允许 http/https': 'Only http and https addresses work',
   配置文件有误: 'A settings file has a mistake',
+  '窗口没有响应。点击这里重新加载，正在运行的任务会停止':
+    'The window does not respond. Click here to reload it, which stops a running task',
   '打开的文件或连接太多，暂时读不到设置；关掉一些程序或连接后再试':
     'Too many files or connections are open, so the settings can’t be read. Close some and try again',
   没有生效: 'It was ignored',

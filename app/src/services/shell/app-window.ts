@@ -218,6 +218,11 @@ export function createAppWindow(options: WindowOptions, deps: AppWindowDeps) {
       reloading = true
       await body?.session.send('Page.reload', { ignoreCache: true })
     },
+    async answers(waitMs) {
+      const answer = body?.session.send('Runtime.evaluate', { expression: '1' }).catch(() => 'gone')
+      return (await withTimeout(answer, waitMs, { mode: 'null' })) !== null
+    },
+    endPage: () => body?.session.tell('Page.crash'),
     repaint: async () => requireWorld().call('repaint'),
     // A page that goes away takes its boxes with it.
     ask: (box, stop) => ask(box, stop).catch(() => box.cancel),

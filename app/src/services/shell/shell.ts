@@ -162,6 +162,10 @@ export interface AppWindow {
   setOpacity(opacity: number): void
   setZoom(factor: number): Promise<void>
   reload(): Promise<void>
+  /** False when the page is still busy after this time. */
+  answers(waitMs: number): Promise<boolean>
+  /** For a page that no longer answers: it can't even be closed or reloaded. It ends as in a crash. */
+  endPage(): void
   repaint(): Promise<void>
   /** Answers the index of the chosen button. */
   /** `stop` takes the box away, which counts as `cancel`. */

@@ -240,7 +240,7 @@ test('a crashed page is reloaded, a killed browser comes back as it was set, and
   expect(existsSync(join(home, '.config')), 'a profile of the user’s own browser').toBe(false)
 })
 
-test('a page that no longer answers is reported, with the figures of its process', async () => {
+test('a page that no longer answers is reported, with the figures of its process, and can be ended', async () => {
   const { window, connect } = startShell()
   const { page, pids } = await connect()
   await page.evaluate(() => void setTimeout(() => /(a+)+b/.test('a'.repeat(80))))
@@ -248,6 +248,13 @@ test('a page that no longer answers is reported, with the figures of its process
   const figures = window.processFigures()
   expect(pids('renderer')).toContain(figures?.pid)
   expect(figures?.workingSetKB).toBeGreaterThan(10_000)
+
+  expect(await window.answers(100)).toBe(false)
+  const crashed = next(window, 'crashed')
+  window.endPage()
+  await crashed
+  await Promise.all([next(window, 'loaded'), window.reload()])
+  expect(await window.answers(10_000)).toBe(true)
 })
 
 test('a browser that does not start is named', async () => {

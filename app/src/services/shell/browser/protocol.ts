@@ -41,6 +41,7 @@ export interface Commands extends ViewCommands {
   }>
   'Page.addScriptToEvaluateOnNewDocument': Command<{ source: string; worldName?: string }>
   'Page.bringToFront': Command
+  'Page.crash': Command
   'Page.enable': Command
   'Page.handleJavaScriptDialog': Command<{ accept: boolean; promptText?: string }>
   'Page.navigate': Command<{ url: string }, { loaderId?: string; errorText?: string; isDownload?: boolean }>
