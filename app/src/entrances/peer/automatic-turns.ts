@@ -107,8 +107,8 @@ export function createAutomaticTurns(
   }
 
   /** Those under way and those that wait: nothing goes on here for a machine that the user has turned away. */
-  function stopTurnsOf(peerId: string) {
-    const asked = [...pendingTurns].filter(([, { peer }]) => peer.peerId === peerId)
+  function stopTurns(isTurnedAway: (peerId: string) => boolean) {
+    const asked = [...pendingTurns].filter(([, { peer }]) => isTurnedAway(peer.peerId))
     for (const [requestId] of asked.reverse()) agentService.stopTask({ requestId, reason: '这台机器不再被允许' })
   }
 
@@ -116,5 +116,5 @@ export function createAutomaticTurns(
     followTask(event).catch((error) => log(`peer turn ${event.requestId} could not be ended: ${messageOf(error)}`))
   })
 
-  return { chargeBudget, startTurn, stopTurnsOf, hopsInSession, forgetTurns: () => pendingTurns.clear() }
+  return { chargeBudget, startTurn, stopTurns, hopsInSession, forgetTurns: () => pendingTurns.clear() }
 }

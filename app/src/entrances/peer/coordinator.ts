@@ -165,6 +165,7 @@ export function createPeerCoordinator(deps: PeerCoordinatorDeps) {
 
   async function setEnabled(enabled: boolean) {
     const settings = store.setSettings({ enabled })
+    if (!enabled) turns.stopTurns(() => true)
     await (enabled ? start() : stop())
     if (!enabled) trust.clearPending()
     return settings

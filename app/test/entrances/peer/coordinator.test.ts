@@ -138,11 +138,13 @@ test('an answer waits for who asked, and a turn that the end of its program cut 
   expect(ann.status().links).not.toHaveProperty(sessionId)
 
   const cutOff = await ask('and this?')
+  await ann.sendToPeer({ peer: 'bob', text: 'and that?' })
   await bob.setEnabled(false)
   await bob.setEnabled(true)
   await until(async () => (await ann.stored()).at(-1)).toContain('对方的程序在回答途中退出了')
 
   bob.service.completeTask(cutOff)
+  expect(bob.tasks, 'what waited').toEqual([])
 
   // Whom the user turns away gets no answer any more, and no turn.
   const stopped: string[] = []
@@ -172,7 +174,7 @@ test('an answer waits for who asked, and a turn that the end of its program cut 
 
   await second.trustPeer(ann.peerId, 'deny')
   expect((await ann.sendToPeer({ peer: 'bob', text: 'hello?' })).error).toBe('PEER_REFUSED')
-  expect((await ann.stored()).join()).not.toMatch(/here they are|被中止/)
+  expect((await ann.stored()).join()).not.toContain('here they are')
 })
 
 test.for([
