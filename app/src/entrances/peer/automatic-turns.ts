@@ -14,6 +14,11 @@ const BROKEN_OFF: Partial<Record<AgentServiceEvent['type'], string>> = {
   'task.stopped': '（这一轮被中止，没有完整的回答。）',
 }
 
+const CUT_NOTE = '\n\n（回答太长，只传来了开头；全文在对方那台机器的会话里。）'
+
+const cutTo = (maxChars: number, reply: string) =>
+  reply.length > maxChars ? reply.slice(0, Math.max(0, maxChars - CUT_NOTE.length)) + CUT_NOTE : reply
+
 /** How long a refused letter waits for those before it, so that they stand in the order of their arrival. */
 const ORDER_WAIT_MS = 5000
 
@@ -96,7 +101,7 @@ export function createAutomaticTurns(
   async function sendReply({ replyId, text }: PendingPeerTurn, end: AgentServiceEvent) {
     const note = BROKEN_OFF[end.type]
     const reply = (note ? `${note}\n\n${text}` : text || end.summary || '').trim()
-    if (reply) return replies.pay(replyId, reply.slice(0, limits().peerMaxMessageChars))
+    if (reply) return replies.pay(replyId, cutTo(limits().peerMaxMessageChars, reply))
     replies.forgive(replyId)
     log(`peer turn ${end.requestId} finished with empty reply; nothing to send back`)
   }
