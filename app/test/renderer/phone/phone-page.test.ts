@@ -157,10 +157,11 @@ test('against a server: a first task, the drawers, the phone app, and pairings t
     { reasoning: 'Thinking it over\nat length', holdEnd: never },
     { toolCalls: [{ name: 'camera_look', args: { focus: 'face' } }] },
     { text: 'A line\n'.repeat(100) },
+    { text: 'While he speaks' },
     { text: 'In another session' },
     { text: 'Sent once' },
   ])
-  const { page, bubbles, shows, swipe, send, network, url } = await startPhone(
+  const { page, bubbles, shows, swipe, send, network, url, heard } = await startPhone(
     `${server.origin}/#token=${server.token}`,
   )
   await shows('#messages', '这条会话还没有消息')
@@ -226,23 +227,32 @@ test('against a server: a first task, the drawers, the phone app, and pairings t
   await page.tap('#settings-close')
   expect(await toEnd()).toBeGreaterThan(298)
 
+  // What the user is saying is for the conversation in view, which therefore stays.
+  await page.tap('#voice-toggle')
+  await shows('#composer-voice-timer', /0:0[1-9]|0:[1-9]/)
+  await otherPage.call('task.submit', { text: 'Meanwhile' })
+  await until(() => heard.join()).toMatch(/task\.completed[^]*While he speaks/)
+  await shows('#voice-toast', 'Task completed')
+  expect(await bubbles()).toContain('Look at me')
+  await page.tap('#composer-voice-cancel')
+
   await otherPage.call('task.submit', { text: 'From elsewhere' })
   await until(bubbles).toEqual(['From elsewhere', 'In another session'])
   await page.tap('#sessions-open')
   expect(await page.textContent('#sessions'), 'what a message carries beside its text').not.toContain('{"')
-  await page.tap('.session:not(.active)')
+  await page.tap('.session:last-of-type')
   await shows('.bubble', 'Look around')
   expect(await page.evaluate('messages.scrollTop')).toBe(0)
 
   // It arrives, and the phone never hears that it did.
   network.loseAnswers()
   await send('Send the mail')
-  await until(() => server.model.requests.length).toBe(7)
+  await until(() => server.model.requests.length).toBe(8)
   network.lose()
   await until(() => page.inputValue('#input')).toBe('Send the mail')
   network.restore()
   await shows('[data-message-id]', 'Sent once')
-  expect(await page.evaluate('asked')).toEqual(['ready', 'ready', 'Task completed', 'Task completed', 'ready'])
+  expect(await page.evaluate('asked')).toEqual(['ready', 'ready', ...Array(3).fill('Task completed'), 'ready'])
   await page.tap('#settings-open')
   await page.tap('#settings-reconnect') // which loads the page anew, with what was in the field
   await page.waitForURL(url.origin)
@@ -250,7 +260,7 @@ test('against a server: a first task, the drawers, the phone app, and pairings t
   await page.tap('#send')
   await until(() => page.inputValue('#input')).toBe('')
   await until(async () => (await bubbles()).slice(-2)).toEqual(['Send the mail', 'Sent once'])
-  expect(server.model.requests).toHaveLength(7)
+  expect(server.model.requests).toHaveLength(8)
 
   network.lose()
   await shows('#voice-toast', /reconnecting|Connection failed/)

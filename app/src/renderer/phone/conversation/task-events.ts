@@ -6,6 +6,7 @@ import { notify, showFailure, showToast } from '../frame/toast.ts'
 import { t } from '../language.ts'
 import { call } from '../link/connection.ts'
 import { applySpeechSettings, autoRead } from '../voice/read-aloud.ts'
+import { isDictating } from '../voice/voice-input.ts'
 import { hasDraft } from './composer.ts'
 import { cleanAssistantContent } from './message-text.ts'
 import { renderMessages } from './messages.ts'
@@ -90,7 +91,7 @@ export function handleEvent(event: PhoneEvent) {
     case 'task.stopped':
     case 'task.failed':
       if (event.type === 'task.completed' && viewing) autoRead(liveRun().answer)
-      if (!hasDraft()) showSession(sessionId) // else what was written for one session would go to another
+      if (!hasDraft() && !isDictating()) showSession(sessionId) // else what was written for one session would go to another
       return endRun(event, END_TEXTS[event.type])
   }
 }

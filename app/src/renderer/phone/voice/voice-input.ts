@@ -24,6 +24,9 @@ let phase: Phase = 'idle'
 /** Aborted with the reason "cancelled" when the recording is not wanted. */
 let end = new AbortController()
 
+/** What is being said is for the conversation in view. */
+export const isDictating = () => phase !== 'idle'
+
 function enterPhase(next: Phase) {
   phase = next
   const shown = phase === 'failed' ? 'recording' : phase
