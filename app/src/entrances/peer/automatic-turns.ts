@@ -14,6 +14,8 @@ const BROKEN_OFF: Partial<Record<AgentServiceEvent['type'], string>> = {
   'task.stopped': '（这一轮被中止，没有完整的回答。）',
 }
 
+/** Without it the other agent would wait for an answer that never comes. */
+const REFUSED_REPLY = '（这条消息现在没能自动处理，已留在那边的会话里，等那边的人看到。）'
 const CUT_NOTE = '\n\n（回答太长，只传来了开头；全文在对方那台机器的会话里。）'
 
 const cutTo = (maxChars: number, reply: string) =>
@@ -93,9 +95,9 @@ export function createAutomaticTurns(
   }
 
   async function keepLetter({ replyId, earlierStored, onRefused, stored }: PendingPeerTurn) {
-    replies.forgive(replyId)
     await withTimeout(earlierStored, ORDER_WAIT_MS, { mode: 'null' })
     await onRefused().finally(stored.resolve)
+    await replies.pay(replyId, REFUSED_REPLY)
   }
 
   async function sendReply({ replyId, text }: PendingPeerTurn, end: AgentServiceEvent) {

@@ -98,8 +98,18 @@ test('a turn answers who asked, and says when it broke off; a refused one keeps 
   bob.service.completeTask({ ...bob.tasks.pop()!, summary: 'done' })
   expect(await answer).toMatchObject({ reply: 'done' })
 
+  // Nobody waits for an agent that its user lets only take letters.
+  bob.setAutoTurn(false)
+  expect(await ann.tool('peer_send', { peer: 'bob', text: 'you?', expectReply: true })).toMatchObject({
+    reply: null,
+    note: expect.stringContaining('不会自动回答'),
+  })
+  bob.setAutoTurn(true)
+
   bob.service.setExecutor((task) => bob.service.rejectTask(task))
-  await ann.sendToPeer({ peer: 'bob', text: 'while busy' })
+  expect(await ann.tool('peer_send', { peer: 'bob', text: 'while busy', expectReply: true })).toMatchObject({
+    reply: expect.stringContaining('没能自动处理'),
+  })
   await until(async () => (await bob.stored()).map(wordsOf).at(-1)).toBe('while busy')
 
   // A deleted session is replaced, and a message that failed may come again.
