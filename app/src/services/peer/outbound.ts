@@ -44,6 +44,9 @@ const NOBODY_THERE: readonly unknown[] = ['PEER_NOT_FOUND', 'BAD_TARGET']
 /** A peer that gave no receipt was reached, and may have the text: sending it again would be wrong. */
 const isUnreached = (error = '') => error !== 'ACK_TIMEOUT' && UNREACHABLE.test(error)
 
+/** Its agent runs no turn for the text. Only its user can answer, sooner or later. */
+export const isLeftUnanswered = ({ data }: Pick<Delivery, 'data'>) => data?.autoTurn === false
+
 /** A peer that has not decided yet holds the text until it does; one that has refused this machine has dropped it. */
 const isDropped = ({ error, data }: Delivery) => error === 'NOT_TRUSTED' && data?.pending === false
 
@@ -130,7 +133,7 @@ export function createPeerOutbound(
       const result = normalizeSendResult(await exchangeAnywhere(target, envelope, onMet), address)
       const { ok, error = null } = result
       emit({ kind: 'sent', peer: target.name ?? address, ok, error, sessionId, roomId: roomId || null })
-      if (!ok || !input.expectReply) return result
+      if (!ok || !input.expectReply || isLeftUnanswered(result)) return result
       const waitMs = Math.max(SHORTEST_REPLY_WAIT_MS, input.timeoutMs || limits().peerReplyTimeoutMs)
       const reply = await withTimeout(replied.promise, waitMs, { mode: 'null', unref: true })
       return { ...result, reply, timeout: reply === null }

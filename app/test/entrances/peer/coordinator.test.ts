@@ -71,7 +71,7 @@ test('a turn answers who asked, and says when it broke off; a refused one keeps 
   expect(await ask('completed', 'whole')).toEqual({ ...success, reply: 'whole' })
   expect(await ask('completed', '')).toMatchObject({ reply: 'summary' })
   expect(await ask('completed', 'x'.repeat(9000))).toMatchObject({
-    reply: expect.stringMatching(/^x{7900,}\n\n（回答太长[^]*。）$/),
+    reply: expect.stringMatching(/^x{7900,}\n\n（回答太长.*。）$/),
   })
   expect(await ask('failed', 'half')).toMatchObject({ reply: '（这一轮执行失败，没有完整的回答。）\n\nhalf' })
   expect((await ann.stored())[0]).toBe('【bob 的回复】\n\nwhole')

@@ -70,7 +70,7 @@ async function startServer(lan: Lan, name: string, allows: string[]) {
     await expect.poll(() => log).toContain(`内网 agent 互通已启动: ${name} @ :17350`)
     return { pid: child.pid, end }
   }
-  return { host, model, start, process: await start() }
+  return { host, model, user, start, process: await start() }
 }
 
 test('three agents find each other, talk, lease and meet in a room; one is killed and returns', async () => {
@@ -134,6 +134,11 @@ test('three agents find each other, talk, lease and meet in a room; one is kille
     for (input.value of ${JSON.stringify(both)}) input.form.requestSubmit()
   }`)
   await answered(page, 'ann answers mine')
+  const bobsSettings = join(bob.user.userData, 'peer', 'settings.json')
+  writeJsonFile(bobsSettings, { autoTurn: false })
+  await send(page, 'say nothing')
+  await until(chat).toContain('对方的 agent 不会自动回答')
+  writeJsonFile(bobsSettings, {})
 
   await showPane()
   await page.click('#bot-layers [data-layer=rooms]')

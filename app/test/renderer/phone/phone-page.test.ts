@@ -231,7 +231,7 @@ test('against a server: a first task, the drawers, the phone app, and pairings t
   await page.tap('#voice-toggle')
   await shows('#composer-voice-timer', /0:0[1-9]|0:[1-9]/)
   await otherPage.call('task.submit', { text: 'Meanwhile' })
-  await until(() => heard.join()).toMatch(/task\.completed[^]*While he speaks/)
+  await until(() => heard.join()).toMatch(/task\.completed.*While he speaks/s)
   await shows('#voice-toast', 'Task completed')
   expect(await bubbles()).toContain('Look at me')
   await page.tap('#composer-voice-cancel')

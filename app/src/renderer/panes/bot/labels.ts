@@ -152,6 +152,10 @@ export const PEER_LABELS = {
     '对方还没确认这台机器；它点一次「允许」后，这条会补投过去',
     'That machine has not trusted this one yet; once it clicks “Allow”, this message will be delivered',
   ],
+  peer_sent_unattended: [
+    '已送到 %s。对方的 agent 不会自动回答，要等那边的人看到',
+    'Delivered to %s. Its agent does not answer by itself: somebody there has to see it',
+  ],
   peer_why_refused: [
     '对方不接收这台机器的消息，这条没有留下，之后也不会补投',
     'That machine takes no messages from this one: this message was not kept there and will not be delivered later',

@@ -68,6 +68,9 @@ export async function sendPeerSessionText(text: string, sessionId: string, attac
     const reason = reasonOf(answer, WHY_UNDELIVERED)
     showFailure('peer_toast_undelivered', reason)
     peerShowNote(sessionId, t('peer_note_undelivered', reason))
+  } else if (answer.data?.autoTurn === false) {
+    unanswered.delete(sessionId)
+    peerShowNote(sessionId, t('peer_sent_unattended', peerNameOfSession(sessionId)))
   } else if (unanswered.has(sessionId)) peerShowNote(sessionId, t('peer_sent_waiting', peerNameOfSession(sessionId)))
   return true
 }
