@@ -17,6 +17,7 @@ import {
   completionHistoryHelpers,
   loadRecentTurnMessages,
 } from '../context/session-transcript.ts'
+import { buildCurrentTaskText } from '../context/system-prompt-pack.ts'
 import { buildPrepSystemPromptDeps } from '../context/system-prompt-prep-main.ts'
 import type { LoopPhaseListener } from '../run/loop-runner.ts'
 import { playTurn, type TurnContext, type TurnStopReason } from './play-turn.ts'
@@ -127,6 +128,9 @@ async function buildTurnMessages(ctx: MainTurnContext, storedText: string, messa
     prepSystemPrompt(snapshot, deps),
     loadRecentTurnMessages(gateway, sessionId, undefined, messageId),
   ])
+  // Said outright, for its words may look like a notice of our own, and an older task would take its place.
+  const task = history.at(-1)
+  if (task?.role === 'user') task.content = buildCurrentTaskText(storedText)
   const hasImages = imageParts.length > 0
   const prepared = hasImages
     ? {

@@ -19,7 +19,6 @@ const SYNTHETIC_OPENINGS = [
   '[系统] 上一轮回复像中间检查过程',
   '[系统] 修改/修复类任务禁止反复只输出',
 ]
-const SUMMARY_MARKERS = ['【对话摘要】', '【对话摘要 ·']
 
 export const isTextPart = (part: unknown): part is ChatContentPart & { text: string } =>
   typeof (part as ChatContentPart | null)?.text === 'string'
@@ -30,13 +29,13 @@ export function messageContentText(content: unknown): string {
   return content.map((part) => (typeof part === 'string' ? part : isTextPart(part) ? part.text : '')).join('\n')
 }
 
-/** True for nudges, summaries and status texts of our own. A stored text with its envelope always counts as real. */
+/**
+ * True for nudges, summaries and status texts of our own. A stored text with its envelope always counts as real, and so does
+ * one that only quotes such words: else the task before it would be done again in its place.
+ */
 export function isSyntheticLoopUserContent(content: unknown): boolean {
   const text = messageContentText(content).trim()
-  return (
-    SYNTHETIC_OPENINGS.some((opening) => text.startsWith(opening)) ||
-    SUMMARY_MARKERS.some((marker) => text.includes(marker))
-  )
+  return SYNTHETIC_OPENINGS.some((opening) => text.startsWith(opening))
 }
 
 export const isGoalContinueUserContent = (content: unknown): boolean =>

@@ -58,7 +58,7 @@ test('a current-task text gives its task back and is not wrapped twice', () => {
 test.each([
   ['  【完成验收】请检查', true],
   ['【对话摘要 · 3 轮】', true],
-  ['前文\n【对话摘要】旧事', true],
+  ['翻译这段【对话摘要】', false],
   ['[系统] 生命体征\n疲劳 3', true],
   ['[系统] 请重启打印机', false],
   ['[系统]生命体征', false],

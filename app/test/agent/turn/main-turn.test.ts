@@ -96,8 +96,10 @@ test('the turn after one that failed or was stopped hears what that one has done
   await waitFor(() => expect(readFileSync(join(workspacePath, 'sent'), 'utf8')).toBe('ann\nbob\n'))
   stop.abort()
   await stopped
-  await turn()
-  const told = service.requests.at(-1)!.body.messages.filter(({ role }) => role === 'assistant')
+  await turn({ userText: '【完成验收】是什么？' }) // the words of a notice of ours
+  const { messages } = service.requests.at(-1)!.body
+  expect(messages.at(-1)!.content).toContain('你本轮只需要完成下面这个问题：\n【完成验收】是什么？')
+  const told = messages.filter(({ role }) => role === 'assistant')
   expect(told.map(({ content }) => content)).toEqual([
     expect.stringMatching(/^调用失败：.*bad\n.*信已寄出\n.*- host_exec（echo ann >> sent）：exit 0\n/s),
     expect.stringMatching(/- host_exec（echo bob >> sent; sleep 99）：执行中被停止，可能已经生效\n\n（任务已中止）$/),
