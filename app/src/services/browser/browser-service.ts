@@ -12,7 +12,6 @@ import type {
   DialogArgs,
   DownloadsArgs,
   EngineDeps,
-  EngineResult,
   ExpectArgs,
   RouteArgs,
   TypeArgs,
@@ -87,9 +86,9 @@ export function createBrowserService({ log, createView, ...confirmations }: Brow
   }
 
   /** Needs no page: what it sets holds for those to come. */
-  async function ofSession(args: CallArgs, operate: (kit: SessionKit) => EngineResult | Promise<EngineResult>) {
+  async function ofSession<Result extends object>(args: CallArgs, operate: (kit: SessionKit) => Promise<Result>) {
     const target = targetFor(args)
-    return dispatch.finish(await operate(kitOf(target.sessionId)), target)
+    return applyTarget(await operate(kitOf(target.sessionId)), target)
   }
 
   const route = (args: RouteArgs) =>

@@ -31,6 +31,12 @@ testSsh("in an SSH workspace the browser opens the host's pages and writes the h
   expect(opened).toMatchObject({ title: 'Form', displayUrl: url, note: expect.stringContaining('已改用随机端口') })
   expect(opened.url).toBe(`http://127.0.0.1:${opened.previewForward?.localPort}/form?a=1`)
 
+  await invokeRpc('browser.navigate', { ...call, url: `localhost:${site.port}/report` })
+  const path = join(home, 'Downloads/report.csv')
+  expect(await invokeRpc('browser.downloads', { ...call, action: 'wait' })).toMatchObject({
+    download: { path: `local:${path}` },
+  })
+
   const pdf = await invokeRpc('browser.pdf', call)
   expect(pdf).toMatchObject({ bytes: statSync(String(pdf.path)).size })
   expect(dirname(String(pdf.path))).toBe(there)
@@ -75,7 +81,7 @@ testSsh("in an SSH workspace the browser opens the host's pages and writes the h
     /复用已有转发.*远端该端口没有服务监听.*SSH 通道错误/s,
   )
   await pool.disconnectAll()
-  expect(await invokeRpc('browser.navigate', { ...call, url })).toMatchObject({
-    previewForwardError: expect.stringContaining('SSH 未连接'),
-  })
+  const unforwarded = { previewForwardError: expect.stringContaining('SSH 未连接') }
+  expect(await invokeRpc('browser.navigate', { ...call, url })).toMatchObject(unforwarded)
+  expect(await invokeRpc('browser.tabs', { ...call, action: 'new', url })).toMatchObject(unforwarded)
 })

@@ -1,13 +1,15 @@
 // The agent's browser. Most methods only pass the gate; the others add what depends on the call's workspace.
 import { codedError } from '../../../foundation/base/coded-error.ts'
 import { textOf, trimmed } from '../../../foundation/base/unknown-value.ts'
-import { normalizeFilePathInput } from '../../../foundation/workspace/host-local.ts'
+import { LOCAL_PATH_PREFIX, normalizeFilePathInput } from '../../../foundation/workspace/host-local.ts'
 import { assertAllowedPath, isAllowedPath } from '../../../foundation/workspace/path-policy.ts'
 import type { BrowserService } from '../../../services/browser/browser-service.ts'
 import { joinNotes } from '../../../services/browser/call-args.ts'
+import type { DownloadsArgs } from '../../../services/browser/engine.ts'
 import { ensureExtension } from '../../../services/browser/output-paths.ts'
 import { pathOfFileUrl, resolveBrowserNavigateUrl } from '../../../services/browser/service/navigate-url.ts'
 import { defaultBaselineName, withEngineTag } from '../../../services/browser/service/visual-diff.ts'
+import type { DownloadRow } from '../../../services/browser/shared/download-list.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../../handler-deps.ts'
 import { assertNoCredentialFile, createCredentialTest, realPathOf } from '../../sandbox/credential-files.ts'
 import { createBrowserArtifacts } from './artifacts.ts'
@@ -84,8 +86,16 @@ export function createBrowserHandlers(deps: RpcHandlerDeps) {
     async 'browser.tabs'(params: BrowserParams<'tabs'>) {
       const browser = assertBrowserEnabled()
       if (!trimmed(params.url)) return browser.tabs(params)
-      const { url } = await rewriteForRemotePreview(await resolveUrl(browser, params))
-      return browser.tabs({ ...params, url })
+      const { url, error } = await rewriteForRemotePreview(await resolveUrl(browser, params))
+      return { ...(await browser.tabs({ ...params, url })), ...(error && { previewForwardError: error }) }
+    },
+
+    /** They lie on this machine. Without the mark a session on an SSH host would read the host's file of that name. */
+    async 'browser.downloads'(params: DownloadsArgs) {
+      const { download, downloads, ...answer } = await assertBrowserEnabled().downloads(params)
+      const mark = deps.getRemoteFs() ? LOCAL_PATH_PREFIX : ''
+      const marked = (row: DownloadRow) => ({ ...row, path: row.path && mark + row.path })
+      return { ...answer, ...(download && { download: marked(download) }), downloads: downloads.map(marked) }
     },
 
     async 'browser.upload_file'(params: BrowserParams<'uploadFile'>) {
@@ -145,7 +155,6 @@ export function createBrowserHandlers(deps: RpcHandlerDeps) {
     'browser.drag': passes((browser) => browser.drag),
     'browser.scroll': passes((browser) => browser.scroll),
     'browser.press_key': passes((browser) => browser.pressKey),
-    'browser.downloads': passes((browser) => browser.downloads),
     'browser.dialog': passes((browser) => browser.dialog),
     'browser.route': passes((browser) => browser.route),
     'browser.emulate': passes((browser) => browser.emulate),

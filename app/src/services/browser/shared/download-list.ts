@@ -81,7 +81,9 @@ export function createDownloadList() {
     return newest?.status === 'completed' ? newest : nextCompleted.promise
   }
 
-  async function operate(args: DownloadsArgs) {
+  async function operate(
+    args: DownloadsArgs,
+  ): Promise<{ ok: boolean; timeout?: true; download?: DownloadRow; downloads: DownloadRow[] }> {
     const action = actionOf(args)
     if (action === 'clear') rows = []
     if (action !== 'wait') return { ok: true, downloads: rows.slice(-LISTED) }
