@@ -18,7 +18,7 @@ import {
   normalizeHost,
   type SharedMemoryPatch,
 } from './shared-memory-store.ts'
-import { buildRecallQuery, buildUpsertQuery, type RecallRow, type SharedRow } from './statements.ts'
+import { buildRecallQuery, buildUpsertQuery, contentHash, type RecallRow, type SharedRow } from './statements.ts'
 
 const MIN_ENTRY_CHARS = 8
 const MAX_RECALLED = 50
@@ -226,6 +226,17 @@ export function createSharedMemoryService(deps: SharedMemoryDeps) {
     return uploaded
   }
 
+  /** Texts that the user has had forgotten here. What other machines have contributed stays. */
+  async function retire(texts: readonly string[]) {
+    const from = link
+    if (!from || !texts.length) return
+    const { sharedMemoryEntryMaxChars } = limits()
+    const hashes = texts.map((text) => contentHash(asStored(text).slice(0, sharedMemoryEntryMaxChars)))
+    const text = `UPDATE shared_memory SET status = 'forgotten', updated_at = now()
+      WHERE content_hash = ANY($1) AND node_id = $2 AND status = 'active'`
+    await from.db.query({ text, values: [hashes, nodeId] }).catch((error) => lose(from, '撤下失败', error))
+  }
+
   async function recall(text: string, options: { limit?: number } = {}) {
     await firstProbe()
     const from = link
@@ -268,7 +279,7 @@ export function createSharedMemoryService(deps: SharedMemoryDeps) {
 
   return {
     ...{ probe, active, getStatus, saveSettings, testConnection },
-    ...{ mirrorItems, recall, claimConsolidation },
+    ...{ mirrorItems, retire, recall, claimConsolidation },
     dispose: reset,
   }
 }

@@ -22,7 +22,7 @@ export const contentHash = (content: string) => createHash('sha256').update(cont
 const vectorLiteral = (vector: number[]) =>
   `[${vector.map((value) => (Number.isFinite(value) ? value : 0).toFixed(6)).join(',')}]`
 
-/** A text that is known keeps its first writer and its status. A row has an embedding only where the server takes one. */
+/** A text that is known keeps its first writer and its status, unless that was `forgotten`. A row has an embedding only where the server takes one. */
 export function buildUpsertQuery({ content, source, importance, embedding }: SharedRow, nodeId: string): Statement {
   const vectorValues = embedding ? [vectorLiteral(embedding.vector), embedding.model, embedding.vector.length] : []
   const [columns, values, updates] = embedding
@@ -36,7 +36,8 @@ export function buildUpsertQuery({ content, source, importance, embedding }: Sha
     text: `INSERT INTO shared_memory (content, content_hash, kind, source, scope, node_id, importance${columns})
       VALUES ($1, $2, 'normal', $3, 'global', $4, $5${values})
       ON CONFLICT (content_hash) DO UPDATE
-      SET importance = GREATEST(shared_memory.importance, excluded.importance), updated_at = now()${updates}`,
+      SET importance = GREATEST(shared_memory.importance, excluded.importance), updated_at = now(),
+        status = CASE shared_memory.status WHEN 'forgotten' THEN 'active' ELSE shared_memory.status END${updates}`,
     values: [content, contentHash(content), source, nodeId, importance, ...vectorValues],
   }
 }

@@ -130,8 +130,10 @@ export function createMemories(db: Database) {
   const forget = prepareWrite(`${FORGET} WHERE id = ?`)
   const forgetSession = prepareWrite(`${FORGET} WHERE sessionId = ? AND status = 'active'`)
   const forgotten = prepare<{ content: string }>(`
-    SELECT content FROM memories WHERE scope = ? AND status = 'archived' AND json_extract(metadata, '$.forgotten') = 1
-    ORDER BY id DESC LIMIT ${FORGOTTEN_MAX}`)
+    SELECT f.content FROM memories f
+    WHERE f.scope = :scope AND f.status = 'archived' AND json_extract(f.metadata, '$.forgotten') = 1
+      AND NOT EXISTS (SELECT 1 FROM memories m WHERE m.scope = f.scope AND m.content = f.content AND ${ALIVE})
+    ORDER BY f.id DESC LIMIT ${FORGOTTEN_MAX}`)
   const age = prepareWrite(`
     UPDATE memories SET importance = importance - 1, agedAt = :now
     WHERE status = 'active' AND importance > 1 AND max(usedAt, agedAt) < :before`)
@@ -228,8 +230,11 @@ export function createMemories(db: Database) {
       const { changes } = status === 'forgotten' ? forget.run(memoryId) : setStatus.run(status, memoryId)
       if (!changes) throw codedError('MEMORY_NOT_FOUND', `找不到记忆 ${memoryId}`)
     },
-    /** What the user wanted forgotten, the newest first. What was only archived for its age is not among it. */
-    forgotten: (scope: string): string[] => forgotten.all(scope).map(({ content }) => content),
+    /**
+     * What the user wanted forgotten and has not said again since, the newest first. What was only archived for its age is
+     * not among it.
+     */
+    forgotten: (scope: string): string[] => forgotten.all({ scope, now: Date.now() }).map(({ content }) => content),
     forgetSession: (sessionId: string): number => forgetSession.run(sessionId).changes,
 
     /** Memories that no search has used for so many days lose importance, and at last leave recall. */

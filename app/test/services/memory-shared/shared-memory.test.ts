@@ -165,6 +165,9 @@ describe.skipIf(!postgresAvailable)('with a server', () => {
       ok: false,
       error: expect.stringContaining('400'),
     })
+    expect(await sql(`SELECT content FROM shared_memory WHERE status = 'forgotten'`)).toEqual([
+      { content: 'the cat is called Tom' },
+    ])
     expect(await consolidate(bob), 'the ninth text was cut off').toEqual({
       ok: true,
       scanned: 4,

@@ -22,6 +22,8 @@ export async function runSharedMemoryConsolidation(
 ): Promise<SharedConsolidationResult> {
   const { sharedMemory, limits } = ctx
   if (!sharedMemory.active()) return { ok: false, reason: 'inactive' }
+  const forgotten = await ctx.gateway.invokeRpc('memory.long_forgotten', {}).catch(() => [])
+  await sharedMemory.retire(forgotten)
   const claim = await sharedMemory.claimConsolidation(trigger, limits.sharedMemoryConsolidateIntervalMs)
   if (!claim) return { ok: false, reason: 'locked_or_cooldown' }
 
