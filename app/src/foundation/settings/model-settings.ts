@@ -6,6 +6,7 @@ import { atomicWriteFileSync } from '../base/atomic-file.ts'
 import { isDamagedRecord, readJsonFile } from '../base/json-file.ts'
 import { fieldsOf, isRecord, messageOf } from '../base/unknown-value.ts'
 import { keepDamagedCopy } from '../home/damaged-file.ts'
+import { noteFileMistake } from '../home/hand-written-file.ts'
 import { createSecretStore, type SecretEncryptor } from '../home/secret-store.ts'
 import { MODEL_SETTINGS_FILE, type ModelSettings } from './model-api-config.ts'
 import { inModelOrder, parseKeepingModelOrder } from './model-order.ts'
@@ -112,10 +113,16 @@ export function loadModelSettings(userData: string | null | undefined): ModelSet
   const stored = file ? readJsonFile(file, null, parseKeepingModelOrder) : null
   if (!file || !isRecord(stored)) return normalizeModelSettings({})
   let hasPlainKey = false
+  let hasUnreadableKey = false
   const opened = mapKeys(stored, (key) => {
     hasPlainKey ||= key !== '' && !key.startsWith(PROTECTED)
-    return openKey(key).key
+    const { key: readable } = openKey(key)
+    hasUnreadableKey ||= key !== '' && !readable
+    return readable
   })
+  // As after a move to another computer. The service would only say that a key is missing.
+  if (hasUnreadableKey && secrets.canEncrypt())
+    noteFileMistake(file, '有保存的 API Key 读不出来（加密密钥与写入时不同），请在「模型设置」里重新填写')
   if (hasPlainKey && secrets.canEncrypt()) protectHandWrittenKeys(file, opened, stored)
   return normalizeModelSettings(opened)
 }

@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
+import { onFileMistake } from '../../../src/foundation/home/hand-written-file.ts'
 import type { SecretEncryptor } from '../../../src/foundation/home/secret-store.ts'
 import {
   buildEmbeddingCoreConfig,
@@ -150,8 +151,11 @@ test('a plain key written by hand survives a save without encryption', () => {
 test('two processes with different encryption keep their keys side by side', () => {
   setModelSettingsEncryptor(encryptor('desktop'))
   saveModelSettings(dir, { apiKey: 'sk-1' })
+  const told: string[] = []
+  onFileMistake((mistake) => told.push(mistake))
   setModelSettingsEncryptor(encryptor('headless'))
   expect(loadModelSettings(dir).apiKey).toBe('')
+  expect(told.filter((mistake) => mistake.startsWith(file))).toEqual([expect.stringContaining('API Key 读不出来')])
   saveModelSettings(dir, { apiKey: 'sk-2' })
   expect(loadModelSettings(dir).apiKey).toBe('sk-2')
   setModelSettingsEncryptor(encryptor('desktop'))
