@@ -2,7 +2,7 @@
 
 import { createSocket } from 'node:dgram'
 import { once } from 'node:events'
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { type AddressInfo, createServer } from 'node:net'
 import { join } from 'node:path'
 import { buildSync } from 'esbuild'
@@ -53,6 +53,9 @@ function startShell(browser?: string) {
   for (const name of ['DISPLAY', 'WAYLAND_DISPLAY', 'LANG', 'LC_ALL']) vi.stubEnv(name, undefined)
   vi.stubEnv('HOME', user.home)
   vi.stubEnv('ZOLVAR_BROWSER', browser ?? user.browser)
+  // Left by a browser that was cut off when the computer had another name.
+  mkdirSync(join(user.userData, 'browser'))
+  symlinkSync('former-name-1', join(user.userData, 'browser/SingletonLock'))
   const failure = Promise.withResolvers<Error>()
   const size = { width: 800, height: 600 }
   const log = { info() {}, warn() {}, error() {} }

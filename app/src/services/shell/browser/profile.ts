@@ -1,6 +1,7 @@
 // How the browser is set up to be no more than a window: no bubbles, bars or questions of its own, and no network.
 
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, readlinkSync, rmSync, statfsSync } from 'node:fs'
+import { hostname } from 'node:os'
 import { join } from 'node:path'
 import { readJsonFile, writeJsonFile } from '../../../foundation/base/json-file.ts'
 import { fieldsOf } from '../../../foundation/base/unknown-value.ts'
@@ -65,6 +66,23 @@ export function prepareProfile(profileDir: string) {
   const stored = fieldsOf(readJsonFile(file))
   for (const [group, values] of Object.entries(PREFERENCES)) stored[group] = { ...fieldsOf(stored[group]), ...values }
   writeJsonFile(file, { ...stored, credentials_enable_service: false })
+}
+
+/** By the numbers that the system gives their kinds: NFS, SMB in its versions, 9P, Ceph, and all that programs provide. */
+const SHARED_FILE_SYSTEMS = new Set([0x6969, 0x517b, 0xff534d42, 0xfe534d42, 0x01021997, 0x00c36400, 0x65735546])
+
+/**
+ * A browser that was cut off leaves a lock with the computer's name. Under another name, or in a copy of the data on another
+ * computer, it would keep every later browser out. Where several computers share the folder it may be in force.
+ */
+export function dropForeignLock(profileDir: string) {
+  const lock = join(profileDir, 'SingletonLock')
+  try {
+    const isOurs = readlinkSync(lock).replace(/-\d+$/, '') === hostname()
+    if (!isOurs && !SHARED_FILE_SYSTEMS.has(statfsSync(profileDir).type)) rmSync(lock)
+  } catch {
+    // There is none.
+  }
 }
 
 /** Without a locale the browser drops every chosen file whose name is not ASCII. */
