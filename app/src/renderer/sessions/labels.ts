@@ -62,6 +62,10 @@ export const SESSIONS_LABELS = {
   chat_history_start: ['已到会话开头', 'Start of the conversation'],
   chat_history_load_failed: ['历史加载失败，点此重试', 'Could not load earlier history — click to retry'],
 
+  handoff_copy_work: [
+    '上一个对话在 SSH 主机上的副本里，还有 %d 个文件的改动没有应用到项目。新对话从项目现在的样子开始，看不到这些改动。\n\n要接着它们做，先取消，回到那个对话的 SSH 面板里应用。仍然继续？',
+    'Changes to %d files in the last conversation’s copy on the SSH host have not been applied to the project. The new conversation begins with the project as it is, without them.\n\nTo build on them, cancel, and apply them in the SSH pane of that conversation. Continue anyway?',
+  ],
   handoff_gone: ['这份交接已经不在了', 'This handoff is gone'],
   handoff_gone_body: [
     '可能已被别的窗口领走；刷新后点「+」看还有没有可继续的交接。',

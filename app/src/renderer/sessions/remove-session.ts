@@ -1,11 +1,9 @@
 // Archiving and deleting sessions, one or a whole folder of the list, with all that the page keeps for them.
 
 import { messageOf } from '../../foundation/base/unknown-value.ts'
-import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import { focusChatInput } from '../chat/focus-input.ts'
 import { interruptTurn } from '../composer/queue/queue-flush.ts'
 import { invalidateComposerQueueSession, pauseComposerQueue } from '../composer/queue/send-queue.ts'
-import { bridge } from '../core/bridge.ts'
 import { gatewayCall, gwState } from '../core/gateway.ts'
 import { cleanupSessionArtifacts } from '../panes/files/store/session-artifacts.ts'
 import { stopTerminalSession } from '../panes/terminal/terminal-sessions.ts'
@@ -17,6 +15,7 @@ import { t } from '../ui/i18n.ts'
 import { showAgentToast } from '../ui/toast.ts'
 import { currentSessionId } from './chat-state.ts'
 import { cleanupSessionScopedComposerState } from './composer-drafts.ts'
+import { readUnappliedWork } from './host-copies.ts'
 import type { HistoryFolder } from './list/history-folders.ts'
 import { forgetHistoryFolder, historyFolderLabel } from './list/history-folders.ts'
 import { fetchSessionsList, refreshHistoryList } from './list/session-list.ts'
@@ -27,9 +26,6 @@ import { cleanupSessionViewState } from './view-state.ts'
 
 const TAKE_WAIT_MS = 2000
 const TAKE_POLL_MS = 100
-const COPY_READ_MS = 8000
-/** What a session without a copy on a host is answered. */
-const NO_COPY = ['no_session', 'not_remote', 'not_session_worktree']
 
 export async function archiveSession(sessionId: string, archived: boolean) {
   if (!gwState.authed) return
@@ -116,17 +112,11 @@ async function leaveDeletedSession(sessionId: string) {
   cleanupSessionViewState(sessionId) // leaving it has made a record again
 }
 
-/** On an SSH host a session works in a copy, which nobody else can apply to the project. */
 async function workLeftOnHosts(sessionIds: readonly string[]): Promise<string> {
-  const preview = bridge.worktreeRemotePreview
-  if (!preview) return ''
-  const read = (sessionId: string) => withTimeout(preview({ sessionId }), COPY_READ_MS, { mode: 'null' })
-  const copies = await Promise.all(sessionIds.map(read))
-  const unapplied = copies.flatMap((copy) => (copy?.ok && copy.files.length ? copy : []))
-  const isUnread = copies.some((copy) => !copy || (!copy.ok && !('code' in copy && NO_COPY.includes(copy.code))))
-  const count = unapplied.reduce((sum, { files }) => sum + files.length, 0)
-  const places = unapplied.map(({ wtPath }) => wtPath).join('\n')
-  return (count ? t('delete_copy_work', count, places) : '') + (isUnread ? t('delete_copy_unknown') : '')
+  const { fileCount, places, isUnread } = await readUnappliedWork(sessionIds)
+  return (
+    (fileCount ? t('delete_copy_work', fileCount, places.join('\n')) : '') + (isUnread ? t('delete_copy_unknown') : '')
+  )
 }
 
 export async function deleteSession(sessionId: string) {

@@ -13,7 +13,7 @@ import { isRunning, pidIn } from '../../fixtures/processes.ts'
 import { startRemoteHost } from '../../fixtures/ssh/remote-host.ts'
 import { testSsh } from '../../fixtures/ssh/ssh-server.ts'
 import { until } from '../../fixtures/waiting.ts'
-import { answered, send, textOfRequest } from '../sessions/session-steps.ts'
+import { answered, newChat, rowOf, send, textOfRequest, view, viewedSession } from '../sessions/session-steps.ts'
 
 /** The runtime is packed and sent here, which takes a busy machine its time. */
 const TAX = 'def tax_rate():\n    return 7\n'
@@ -217,6 +217,15 @@ testSsh('a folder on a server is worked in as one of this machine', async () => 
   await page.locator('.history-row.active').getByText('×').click()
   await page.getByText(/个文件的改动没有应用到项目/).waitFor()
   await page.click('[data-answer=cancel]')
+  const session = await viewedSession(page)
+  await rowOf(page, session).getByText('⇄').click()
+  await rowOf(page, session).getByText('✓').waitFor()
+  await newChat(page)
+  await page.click('#chat-new')
+  await page.getByRole('menuitem', { name: '继续上次' }).click()
+  await page.getByText('看不到这些改动').waitFor()
+  await page.click('[data-answer=cancel]')
+  await view(page, session)
 
   // The daemon ends with the program, and the next start finds everything in place.
   await app.program.quit()
