@@ -19,6 +19,8 @@ import type { RemoteGatewayPool } from '../../services/remote/remote-gateway-poo
 import { tryAutoReconnectSsh } from '../../services/ssh/auto-reconnect.ts'
 import type { SshConnectionPool } from '../../services/ssh/ssh-connection-pool.ts'
 import type { SshCredentialsStore } from '../../services/ssh/ssh-logins.ts'
+import { repoRemotePathOf } from '../../services/worktree/remote/host-repo.ts'
+import { keepSessionInProject } from '../../services/worktree/remote/remote-worktree.ts'
 import type { LocalGateway } from '../local-gateway.ts'
 import { ensureSessionWorktree, isWorktreeOf } from '../worktree/session-worktree.ts'
 import type { HostWait } from './host-wait.ts'
@@ -190,8 +192,8 @@ export function createSessionRemoteTransport(deps: SessionRemoteTransportDeps) {
   }
 
   /**
-   * Such a turn works in the folder that it was given, for nobody is there to apply a worktree. Where that is the
-   * session's own, it is made sure of: the clean-up of another computer may have removed it.
+   * Such a turn works in the folder that it was given, for nobody is there to apply a worktree, and the session stays
+   * there. Where that is the session's own, it is made sure of: the clean-up of another computer may have removed it.
    */
   function holdHostsForTurn(sessionId: string): TurnHosts {
     const own = new Map<string, { hold: Hold; taken: Promise<void> }>()
@@ -200,7 +202,12 @@ export function createSessionRemoteTransport(deps: SessionRemoteTransportDeps) {
     async function take(hold: Hold) {
       turnHolds.set(hold, sessionId)
       if (!(await connect(hold.target)) || !turnHolds.has(hold)) return
+      const ssh = sshPool.getConnectedManager(hold.target)
       if (isWorktreeOf(sessionId, hold.target)) await withSessionWorktree(sessionId, hold.target)
+      else if (ssh)
+        await keepSessionInProject(ssh, repoRemotePathOf(hold.target.remotePath), sessionId).catch((error) =>
+          log(`session worktree: ${messageOf(error)}`),
+        )
       // Until the daemon answers, the tools go over SFTP.
       ensureDaemon(hold.target).catch((error) => log(`session remote lease gateway: ${messageOf(error)}`))
       await acquire(hold)

@@ -22,25 +22,26 @@ const SESSION_FILES = ['/.gitignore', '/index.sqlite*', '/terminals/', '/tool-ou
 // `git worktree prune` would also forget the user's own worktrees on a disk that is not mounted.
 const FORGET = `forget() { quietly git worktree remove --force --force "$PWD/$wt" || true; }`
 
+const KEEP_IN_PROJECT = `
+  ignores=${WORKTREES_DIR}/.gitignore note=\${wt%/*}/${IN_PROJECT_NOTE}
+  ignore_copies() { [ -e $ignores ] || [ -h $ignores ] || { mkdir -p ${WORKTREES_DIR}; echo '*' > $ignores; }; }
+  keep_in_project() {
+    [ $state != missing ] || { ignore_copies && mkdir -p "\${wt%/*}" && : > "$note"; } 2> /dev/null || true
+  }`
+
 // Below the top of a repository a copy would hold other files under the workspace's names.
-const ENSURE = `${FORGET}
+const ENSURE = `${FORGET} ${KEEP_IN_PROJECT}
   base_ref=$1 checkout=$2 user=$3
   shift 3
-  ignores=${WORKTREES_DIR}/.gitignore note=\${wt%/*}/${IN_PROJECT_NOTE} of_session=$#
-  ignore_copies() { [ -e $ignores ] || [ -h $ignores ] || { mkdir -p ${WORKTREES_DIR}; echo '*' > $ignores; }; }
-  stay_in_project() {
-    [ $of_session = 0 ] || [ $state != missing ] ||
-      { ignore_copies && mkdir -p "\${wt%/*}" && : > "$note"; } 2> /dev/null || true
-    answer "$1"
-  }
+  of_session=$#
+  have_none() { [ $of_session = 0 ] || keep_in_project; answer "$1"; }
   note_use() { [ -z "$user" ] || echo "$user" > "\${wt%/*}/${USED_NOTE}" || true; }
-  place=$(git rev-parse --is-inside-work-tree --show-prefix 2> /dev/null) || stay_in_project WT_NOT_GIT
-  [ "$place" = true ] || stay_in_project WT_NOT_TOP
+  place=$(git rev-parse --is-inside-work-tree --show-prefix 2> /dev/null) || have_none WT_NOT_GIT
+  [ "$place" = true ] || have_none WT_NOT_TOP
   if [ $state = stray ] && quietly rmdir "$wt"; then state=missing; fi
   [ $state = missing ] || note_use
   [ $state != live ] || answer WT_REUSED "$(cat "$admin/zolvar-base" 2> /dev/null)"
   [ $state = missing ] || answer $state
-  [ ! -e "$note" ] || answer WT_IN_PROJECT
 
   ignore_copies
   add() { said=$(git worktree add $checkout "$@" 2>&1) || answer WT_ADD_FAILED "$said"; }
@@ -50,8 +51,9 @@ const ENSURE = `${FORGET}
     add "$wt" "$branch"
     began=$(git merge-base "$base_ref" "$branch") || began=
   else
+    [ ! -e "$note" ] || answer WT_IN_PROJECT
     base=$(commit_of "$base_ref")
-    [ "$base" ] || stay_in_project WT_BAD_BASE
+    [ "$base" ] || have_none WT_BAD_BASE
     add --force --force -b "$branch" "$wt" "$base"
     began=$base
   fi
@@ -194,6 +196,11 @@ export async function ensureCopy(copy: Copy, baseRef: string, { empty = false } 
   if (outcome === 'WT_REUSED' || outcome === 'WT_CREATED')
     return { ok: true, reused: outcome === 'WT_REUSED', baseSha: detail }
   return { ok: false, reason: ENSURE_FAILURES.find((reason) => reason === outcome) ?? 'WT_UNKNOWN', detail }
+}
+
+/** For a session that is going to work there, unless it has a copy already. */
+export async function keepInProject(copy: Copy) {
+  await askCopy(copy, `${KEEP_IN_PROJECT}\n  keep_in_project`, [], timeLimitOf(copy))
 }
 
 /** Half a checkout is removed, or its cut files would be archived as the worker's. */

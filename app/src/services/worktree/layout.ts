@@ -10,7 +10,7 @@ export const SESSION_ROLE = 'main'
 const SESSION_KEY_PREFIX = 'sess-'
 /** In a run's folder on a host, which many computers may use: its time is that of the last use, its text names the user. */
 export const USED_NOTE = '.used'
-/** In the folder of a session that began in the project itself, since there was nothing to copy: its work lies there. */
+/** In the folder of a session that began to work in the project itself: a copy would lack what it has done there. */
 export const IN_PROJECT_NOTE = '.in-project'
 
 /** A session's copy is the role "main" of a run that is named by the session's key. */

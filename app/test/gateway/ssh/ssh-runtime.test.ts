@@ -275,4 +275,6 @@ testSsh('a turn without a window connects its host, holds it to its end, and wor
   await runMainTurn({ ...turn, holdHostsForTurn: transport.holdHostsForTurn, postTool })
   expect(readFileSync(join(root, 'b.txt'), 'utf8')).toBe('written')
   expect([disconnects, transport.anyRemoteLeaseHeld()]).toMatchObject([[{ leasedSessions: [sessionId] }], false])
+  // A copy would lack what was written.
+  expect(await transport.setSessionRemoteLease(sessionId, true, target)).toBe(buildSshUri(target))
 })

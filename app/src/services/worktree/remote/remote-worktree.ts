@@ -1,6 +1,6 @@
 // The copy in which a session works on an SSH host, so that sessions never write into each other's files.
 import { WORKTREES_DIR } from '../../../foundation/workspace/own-folder.ts'
-import { type EnsureFailure, removeCopy } from '../agent-copy.ts'
+import { type EnsureFailure, keepInProject, removeCopy } from '../agent-copy.ts'
 import { branchOf, isSessionKey, remoteWorktreeKey, SESSION_ROLE } from '../layout.ts'
 import {
   ensureHostCopy,
@@ -43,6 +43,9 @@ export async function ensureRemoteWorktree(
   if (made.ok) return { ok: true, path, reused: made.reused }
   return { ok: false, reason: made.reason, error: withDetail(ENSURE_HINTS[made.reason], made.detail) }
 }
+
+export const keepSessionInProject = (host: WorktreeHost, repoPath: string, sessionId: string) =>
+  keepInProject({ repo: hostRepo(host, repoPath), ...copyIdOf(sessionId) })
 
 export interface SessionPrune {
   ok: boolean
