@@ -51,6 +51,7 @@ import { executeDelegateBatch, type ToolExecutor } from './tool-batch.ts'
 const STALL_CHECK_MS = 30_000
 /** A core that works answers a cancellation at once. */
 const CANCEL_WAIT_MS = 2000
+const ANSWER_IN_PASSING_MIN_CHARS = 400
 const CUT_OFF_NOTES = {
   length: '——（模型的回答到了输出上限，没有写完。发送「继续」可以接着写）',
   filter: '——（模型服务的内容审核截断了回答，没有写完。可以换个说法，或换一个模型）',
@@ -213,13 +214,20 @@ interface Run extends RunSetup {
   options: AgentLoopOptions
   output: RunOutput
   /** How far it has come. */
-  progress: { rounds: number; tools: number; transcript: ChatMessage[]; unansweredImages: number }
+  progress: {
+    rounds: number
+    tools: number
+    transcript: ChatMessage[]
+    unansweredImages: number
+    /** The longest text that came with tool calls. */
+    longestAside: string
+  }
 }
 
 /** Fails with the cancellation error when the run is stopped, else with what went wrong. */
 export async function runAgentLoop(options: AgentLoopOptions): Promise<LoopResult> {
   const setup = setUpRun(options, options.log ?? installedLog ?? console.warn)
-  const progress = { rounds: 0, tools: 0, transcript: setup.messages, unansweredImages: 0 }
+  const progress = { rounds: 0, tools: 0, transcript: setup.messages, unansweredImages: 0, longestAside: '' }
   const run: Run = { ...setup, options, progress, output: createRunOutput(setup, () => progress.rounds) }
   const startedAt = Date.now()
   let endReason: EndReason = 'error'
@@ -301,10 +309,22 @@ async function playRounds(run: Run): Promise<LoopResult> {
     throw new Error(message || `agent.run 未知阶段: ${phase || 'null'}`)
   }
   const content = answer.cutOff ? withCutOffNote(answer.content, answer.cutOff) : withLostCallNote(run, answer.content)
-  const result = { ...answer, content, runId: answer.runId || run.runId, trace: run.trace.rowsOf(answer.trace) }
+  const result = {
+    ...answer,
+    content: answer.hitRoundLimit ? content : withAnswerInPassing(run, content),
+    runId: answer.runId || run.runId,
+    trace: run.trace.rowsOf(answer.trace),
+  }
   if (answer.messages) result.messages = withLostImages(answer.messages, takePendingVisionImages(run.runId).length)
   run.emit('done', result)
   return result
+}
+
+/** A model may write the whole answer, save a note of it with a last tool, and close with "Saved.". */
+function withAnswerInPassing({ options, contentChannel, progress: { longestAside } }: Run, text: string) {
+  const isForReader = options.turnEndSynthesis && contentChannel === 'answer' && text
+  const isAnswer = longestAside.length >= ANSWER_IN_PASSING_MIN_CHARS && longestAside.length > 3 * text.length
+  return isForReader && isAnswer ? `${closeFence(longestAside)}\n\n${text}` : text
 }
 
 /** Half an answer reads like a whole one. */
@@ -340,6 +360,8 @@ async function playRound(run: Run, ask: () => Promise<RunAnswer | null>): Promis
   const toolCalls = delegatesOf(answer).length
   emit('llm_response', { ...heard, runId, round, toolCalls, model: heard.model || model, persistRound: true })
   progress.rounds++
+  const text = toolCalls ? heard.content.trim() : ''
+  if (text.length > progress.longestAside.length) progress.longestAside = text
   return answer
 }
 

@@ -149,6 +149,15 @@ test('each call keeps its own outcome in the trace, beside a malformed one and u
   expect(edits.map(([tool]) => tool?.diff?.afterText)).toEqual([`a${big}`, `b${big}`])
 })
 
+test('an answer that was written before a last tool is delivered with the closing words', async () => {
+  const report = 'Rome fell for many reasons. '.repeat(20).trim()
+  const saves = [call('memory_remember')]
+  const closing = await startTurn([{ text: report, toolCalls: saves }, { text: 'Saved.' }])
+  expect(await closing.run({ turnEndSynthesis: true })).toMatchObject({ content: `${report}\n\nSaved.` })
+  const narrating = await startTurn([{ text: report, toolCalls: saves }, { text: report.replace('many', 'three') }])
+  expect(await narrating.run({ turnEndSynthesis: true })).toMatchObject({ content: report.replace('many', 'three') })
+})
+
 test('turn undo hears of a batch before its first tool runs, and whether it only reads', async () => {
   const turn = await startTurn([
     { toolCalls: [call('grep')] },
