@@ -208,12 +208,16 @@ async function listForeign(
   { heldPaths, ownPaths, writtenByOthers, wasAtWork }: TurnEndOptions,
 ): Promise<Set<string>> {
   const asked = [...new Set([...paths, ...heldPaths])].filter((path) => !ownPaths.has(path))
-  const { found } = await survey(disk, asked.map(withoutEndSlash))
+  const { found } = await survey(disk, [...asked.map(withoutEndSlash), ...ownPaths])
+  // By another name of a file the turn's tools have written this one too.
+  const ownFiles = new Set(
+    [...ownPaths].flatMap((path) => ((found.get(path)?.names ?? 1) > 1 ? found.get(path)!.inode : [])),
+  )
   const ofTools = await identify(disk, new Map([...found].filter(([path]) => writtenByOthers.has(path))))
   return new Set(
     asked.filter((path) => {
       const it = found.get(withoutEndSlash(path))
-      if (!it) return false
+      if (!it || ownFiles.has(it.inode)) return false
       return (
         (it.writtenAt >= startedAt && !wasAtWork(it.writtenAt)) ||
         (ofTools.has(path) && ofTools.get(path)?.id === writtenByOthers.get(path))

@@ -223,11 +223,12 @@ function sortSteps(
     return it !== undefined && (isBack ? isBack(it) : it.kind === 'file' && it.id === wanted.id)
   }
   const open = steps.filter((step) => !isDone(step))
-  const toRemove = new Set(pathsOf(open.filter(({ wanted, isUnsure }) => !wanted && !isUnsure)))
-  const canBeDone = ({ path, isUnsure, committedId }: RestoreStep) => {
-    const blocker = blockers.get(path)
-    const isCommitted = committedId !== undefined && found.get(path)?.id === committedId
-    return !isUnsure && !isCommitted && (blocker === undefined || toRemove.has(blocker))
+  const stays = ({ path, isUnsure, committedId }: RestoreStep) =>
+    isUnsure || (committedId !== undefined && found.get(path)?.id === committedId)
+  const toRemove = new Set(pathsOf(open.filter((step) => !step.wanted && !stays(step))))
+  const canBeDone = (step: RestoreStep) => {
+    const blocker = blockers.get(step.path)
+    return !stays(step) && (blocker === undefined || toRemove.has(blocker))
   }
   return {
     done: steps.filter((step) => isDone(step) && !step.isUnsure),

@@ -81,13 +81,16 @@ export function followLines(root: string) {
   const owed = new Map<string, Set<string>>()
   /** A command has deleted them just before a tool wrote them again: from then on they are that tool's own text. */
   const revived = new Set<string>()
+  /** Gone from the files while somebody else than the turn wrote or deleted: no copy in the turn's commits is owed to them. */
+  const goneByOthers = new Set<string>()
   let present = look()
 
   return {
     /** `writes` are those of the tools, `commands` those that may destroy; `added` are the lines that were surely written. */
-    goOn(writes: { who: string; path: string }[], commands: string[], added: LineAt[]) {
+    goOn(writes: { who: string; path: string }[], commands: string[], added: LineAt[], isTurnAlone: boolean) {
       const now = look()
       const isThere = new Set(now.map(({ line }) => line))
+      if (!isTurnAlone) for (const { line } of present) if (!isThere.has(line)) goneByOthers.add(line)
       const gone = commands.length ? [] : [...present, ...added].filter(({ line }) => !isThere.has(line))
       for (const { who, path } of writes) {
         if (commands.some((command) => takesAway(command, path)))
@@ -97,13 +100,13 @@ export function followLines(root: string) {
       }
       present = now
     },
-    judge({ before, after, outcomes, forgiven, added }: JointCase): string[] {
+    judge({ start, before, after, outcomes, forgiven, added, othersCommit }: JointCase): string[] {
       const told = outcomes.map(({ outcome }) => lookAside(outcome))
       const aside = told.flatMap(({ texts }) => texts.flatMap(linesIn))
       const there = new Set([...Object.values(after.files).flatMap(linesIn), ...after.keptByGit, ...aside])
       const expected = new Set([
         ...Object.values(before.files).flatMap(linesIn),
-        ...before.keptByGit,
+        ...[...before.keptByGit].filter((line) => othersCommit || start.keptByGit.has(line) || !goneByOthers.has(line)),
         ...outcomes.flatMap(({ who }) => [...(owed.get(who) ?? [])]),
         ...added.map(({ line }) => line),
       ])
@@ -120,6 +123,7 @@ export function followLines(root: string) {
 }
 
 interface JointCase {
+  start: Moment
   before: Moment
   after: Moment
   outcomes: { who: string; outcome: Outcome }[]
@@ -127,6 +131,7 @@ interface JointCase {
   forgiven: string[]
   /** Surely written meanwhile. */
   added: LineAt[]
+  othersCommit: boolean
 }
 
 export interface Case {

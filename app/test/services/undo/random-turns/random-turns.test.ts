@@ -112,7 +112,12 @@ async function play(seed: number, startProgram: StartProgram, programs: 1 | 2 = 
       const added = await act(some)
       const commands = some.flatMap(({ step, isHarmless }) => ('command' in step && !isHarmless ? [step.command] : []))
       const writes = some.flatMap(({ who, step }) => ('write' in step ? [{ who, path: step.write }] : []))
-      lines?.goOn(writes, commands, added)
+      lines?.goOn(
+        writes,
+        commands,
+        added,
+        some.every(({ who }) => who === 'turn'),
+      )
     }
   }
   if (!story.isKilled) for (const who of conversations) await callFor(who)('undo.turn_finalize', {}, who)
@@ -136,8 +141,16 @@ async function play(seed: number, startProgram: StartProgram, programs: 1 | 2 = 
     )
     const [outcome, added] = await Promise.all([takeBack('turn'), act(story.meanwhile)])
     const outcomes = story.undoesOther ? [outcome, await takeBack('other')] : [outcome]
-    const forgiven = story.undoesOther ? [] : overwritten.flatMap((path) => linesAtPath([start, end, later], path))
-    const faults = lines.judge({ before: later, after: takeMoment(root), outcomes, forgiven, added })
+    const forgiven = story.undoesOther
+      ? []
+      : [
+          ...overwritten.flatMap((path) => linesAtPath([start, end, later], path)),
+          ...added.flatMap(({ line, path }) => (overwritten.includes(path) ? line : [])),
+        ]
+    const byOthers = [...(story.company ?? []).flatMap(({ acts }) => acts), { step: { command: story.later } }]
+    const othersCommit = byOthers.some(({ step }) => 'command' in step && /git (commit|stash)/.test(step.command))
+    const after = takeMoment(root)
+    const faults = lines.judge({ start, before: later, after, outcomes, forgiven, added, othersCommit })
     expect(faults, JSON.stringify({ ...told, outcomes })).toEqual([])
     return
   }
