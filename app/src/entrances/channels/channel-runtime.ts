@@ -14,6 +14,9 @@ const GENERAL_FAILURE = '处理失败，请稍后再试（原因已记入电脑�
 /** To whoever still waits for an answer that was cut off. The work itself may be done: only the word of it was lost. */
 const CUT_OFF_NOTE = '（电脑端的回答中断了，还没有得到回答的消息可能没有处理完；需要的话请再发一次。）'
 
+/** Of the messages that wait. Anybody in a chat can send any number, and the disk is the user's: others come at their turn. */
+const FETCHED_AHEAD_MAX = 20
+
 export interface ChannelStatusEntry {
   channelId: string
   state: WecomState
@@ -52,6 +55,7 @@ export function createChannelRuntime({ store, log, fetchAttachments, runTurn }: 
   /** It outlives a restart of a channel, whose aborted turn may still be ending. */
   const inOrder = createKeyedQueue()
   const arriving = createKeyedQueue()
+  let fetchedAhead = 0
   const unfinished = new Set<Promise<void>>()
   const unanswered = new Map<string, Unanswered>()
   let hasEnded = false
@@ -101,14 +105,18 @@ export function createChannelRuntime({ store, log, fetchAttachments, runTurn }: 
     const breakOff = () => reply.breakOff(CHANNEL_ABORTED_NOTE)
     stop.signal.addEventListener('abort', breakOff)
     const key = `${channelId} ${conversationKey}`
-    const arrival = arriving(key, () => fetchAttachments(message.attachments, { channelId, signal: stop.signal, log }))
+    const fetch = () => fetchAttachments(message.attachments, { channelId, signal: stop.signal, log })
+    const ahead = fetchedAhead < FETCHED_AHEAD_MAX ? message.attachments.length : 0
+    fetchedAhead += ahead
+    const arrival = ahead > 0 && arriving(key, fetch)
     await inOrder(key, async () => {
+      fetchedAhead -= ahead
       if (stop.signal.aborted) return
       channel.busyConversations++
       noteUnanswered(channelId, ({ waiting }) => waiting.add(conversationKey))
       let isCutOff = false
       try {
-        const attachments = await arrival
+        const attachments = await (arrival || fetch())
         const text = await answerOf({ ...message, attachments, channelId, sink: reply, signal: stop.signal })
         const isDelivered = await reply.finish(text)
         if (!isDelivered) log(`[channels] ${channelId} 回复未能送达，全文在电脑端的会话里`)

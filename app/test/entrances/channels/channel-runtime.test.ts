@@ -100,7 +100,10 @@ test('a conversation runs one turn at a time, and a repeated message none', asyn
   expect(turns[2]!.attachments).toEqual([{ problem: 'expires-soon' }])
 
   service.message('r5', textFrom('ann', 'waits'))
-  await until(() => service.streamOf('r5').length)
+  for (let sent = 0; sent < 30; sent++)
+    service.message(`flood${sent}`, { ...textFrom('ann', ''), msgtype: 'image', image: { url: `${sent}` } })
+  await until(() => service.streamOf('flood29').length)
+  expect(fetched.length, 'of what waits').toBe(1 + 20)
   await runtime.stopAll()
   await until(() => service.answerTo('r5'))
   expect([service.answerTo('r3'), service.answerTo('r5'), turns.length]).toEqual([
