@@ -156,6 +156,9 @@ test('three agents find each other, talk, lease and meet in a room; one is kille
   const said = () => page.locator('.bot-message:not(.is-own) .bot-message-text').allInnerTexts()
   await until(async () => (await said()).sort()).toEqual(['bob answers ready', 'cy answers ready'])
   expect(await page.inputValue('#bot-room-text:focus')).toBe('half a sent')
+  await page.click('#bot-room-back')
+  await page.click('#bot-room-list .bot-row-main')
+  expect(await page.inputValue('#bot-room-text')).toBe('half a sent')
 
   await cy.process.end('SIGKILL')
   await tellRoom('say more')

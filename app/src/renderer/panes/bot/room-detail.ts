@@ -21,6 +21,8 @@ const WHY_NOT_SENT = { ROOM_CLOSED: 'bot_room_err_closed', ROOM_NOT_FOUND: 'bot_
 
 /** Empty while the list of rooms is shown. */
 let botRoomOpenId = ''
+/** By room. */
+const unsent = new Map<string, string>()
 let newestLoad = 0
 
 const textBox = () => $<HTMLTextAreaElement>('bot-room-text')
@@ -85,9 +87,15 @@ export async function loadRoomTimeline() {
   showAgentToast(t('bot_room_err_notfound'), t('bot_room_gone_hint'), { variant: 'warn' })
 }
 
-export function openRoomDetail(roomId: string) {
+/** What was typed for the room that is left waits for the user's return. */
+function showRoom(roomId: string) {
+  unsent.set(botRoomOpenId, textBox().value)
   botRoomOpenId = roomId
-  textBox().value = ''
+  textBox().value = unsent.get(roomId) ?? ''
+}
+
+export function openRoomDetail(roomId: string) {
+  showRoom(roomId)
   renderRoomDetail()
   showTimeline(notice(t('bot_room_loading')))
   $('bot-room-back').focus()
@@ -95,7 +103,7 @@ export function openRoomDetail(roomId: string) {
 }
 
 function closeRoomDetail() {
-  botRoomOpenId = ''
+  showRoom('')
   renderRoomDetail()
   $('bot-room-new').focus()
   void refreshPeerPanel()
@@ -110,14 +118,17 @@ export async function closeRoom(roomId: string) {
 
 async function sendRoomBroadcast(event: SubmitEvent) {
   event.preventDefault()
+  const roomId = botRoomOpenId
   const text = textBox().value.trim()
   if (!text) return
   const button = $<HTMLButtonElement>('bot-room-send')
   button.disabled = true
-  const answer = await answerOf(bridge.peerRoomSend({ roomId: botRoomOpenId, text }))
+  const answer = await answerOf(bridge.peerRoomSend({ roomId, text }))
   button.disabled = false
   if (!answer.ok) return showFailure('bot_room_err_send_title', reasonOf(answer, WHY_NOT_SENT, 'bot_room_err_send'))
-  if (textBox().value.trim() === text) textBox().value = '' // unless the user has written on meanwhile
+  // Unless the user has written on meanwhile.
+  if (unsent.get(roomId)?.trim() === text) unsent.delete(roomId)
+  if (botRoomOpenId === roomId && textBox().value.trim() === text) textBox().value = ''
   const missed = answer.failed.map(({ name }) => name).join('、')
   const variant = missed ? 'warn' : 'success'
   showAgentToast(t('bot_room_sent', answer.delivered.length), missed && t('bot_room_sent_partial', missed), { variant })
