@@ -5,6 +5,7 @@ import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import type { PeerHost } from '../../services/peer/events.ts'
 import type { OwedReplies } from '../../services/peer/owed-replies.ts'
 import type { InboundPeer } from '../../services/peer/server.ts'
+import { decisionAbout } from '../../services/peer/trust.ts'
 import { newMessageId, type PeerEnvelope } from '../../services/peer/wire.ts'
 import type { AgentService, AgentServiceEvent } from '../agent-service.ts'
 
@@ -45,7 +46,7 @@ export type TaskIntake = Pick<AgentService, 'submitTask' | 'stopTask' | 'on'>
 export type AutomaticTurns = ReturnType<typeof createAutomaticTurns>
 
 export function createAutomaticTurns(
-  { limits, log }: PeerHost,
+  { store, limits, log }: PeerHost,
   { agentService, replies }: { agentService: TaskIntake; replies: OwedReplies },
 ) {
   const turnBudget = new Map<string, number[]>()
@@ -114,14 +115,16 @@ export function createAutomaticTurns(
   }
 
   /** Those under way and those that wait: nothing goes on here for a machine that the user has turned away. */
-  function stopTurns(isTurnedAway: (peerId: string) => boolean) {
-    const asked = [...pendingTurns].filter(([, { peer }]) => isTurnedAway(peer.peerId))
-    for (const [requestId] of asked.reverse()) agentService.stopTask({ requestId, reason: '这台机器不再被允许' })
+  function stopUnwelcomeTurns() {
+    const isWelcome = ({ peer }: PendingPeerTurn) =>
+      store.settings().enabled && decisionAbout(store, peer.peerId) === 'allow'
+    const unwelcome = [...pendingTurns].filter(([, turn]) => !isWelcome(turn))
+    for (const [requestId] of unwelcome.reverse()) agentService.stopTask({ requestId, reason: '这台机器不再被允许' })
   }
 
   agentService.on('event', (event) => {
     followTask(event).catch((error) => log(`peer turn ${event.requestId} could not be ended: ${messageOf(error)}`))
   })
 
-  return { chargeBudget, startTurn, stopTurns, hopsInSession, forgetTurns: () => pendingTurns.clear() }
+  return { chargeBudget, startTurn, stopUnwelcomeTurns, hopsInSession, forgetTurns: () => pendingTurns.clear() }
 }

@@ -165,7 +165,7 @@ export function createPeerCoordinator(deps: PeerCoordinatorDeps) {
 
   async function setEnabled(enabled: boolean) {
     const settings = store.setSettings({ enabled })
-    if (!enabled) turns.stopTurns(() => true)
+    turns.stopUnwelcomeTurns()
     await (enabled ? start() : stop())
     if (!enabled) trust.clearPending()
     return settings
@@ -173,7 +173,9 @@ export function createPeerCoordinator(deps: PeerCoordinatorDeps) {
 
   function setAutoTrust(autoTrust: boolean) {
     trust.resetAutoAllowed()
-    return store.setSettings({ autoTrust })
+    const settings = store.setSettings({ autoTrust })
+    turns.stopUnwelcomeTurns()
+    return settings
   }
 
   function setStaticPeers(list: unknown) {

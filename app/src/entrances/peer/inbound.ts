@@ -25,7 +25,7 @@ export interface PeerInboundDeps {
 
 export function createPeerInbound(host: PeerHost, { sessions, turns, leases, outbound, isGuest }: PeerInboundDeps) {
   const { store, limits, emit } = host
-  const trust = createPeerTrust(host, deliverOnce, (away) => turns.stopTurns((peerId) => peerId === away))
+  const trust = createPeerTrust(host, deliverOnce, turns.stopUnwelcomeTurns)
   /** The envelopes that were accepted or are being handled. One that was refused may be sent again. */
   const seenInbound = new Map<string, Promise<Verdict>>()
 

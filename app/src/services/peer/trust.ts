@@ -27,7 +27,7 @@ function summaryOf(held: readonly HeldLetter[]): PendingTrustItem {
 export function createPeerTrust(
   { store, emit, log, peers }: PeerHost,
   deliver: (peer: InboundPeer, env: PeerEnvelope) => Promise<unknown>,
-  onTurnedAway: (peerId: string) => void,
+  stopUnwelcomeTurns: () => void,
 ) {
   const autoAllowed = new Set<string>()
 
@@ -62,7 +62,7 @@ export function createPeerTrust(
 
   function record(peerId: string, decision: TrustStatus | 'clear', name?: string) {
     store.setTrust(peerId, decision, name)
-    if (decisionAbout(store, peerId) !== 'allow') onTurnedAway(peerId)
+    stopUnwelcomeTurns()
     emit({ kind: 'trust-changed', peerId, decision, trusted: store.trustEntries() })
   }
 
