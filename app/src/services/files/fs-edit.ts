@@ -3,6 +3,7 @@
 
 import { isUtf8 } from 'node:buffer'
 import { codedError } from '../../foundation/base/coded-error.ts'
+import { textOf } from '../../foundation/base/unknown-value.ts'
 import { ABSOLUTE_READ_MAX_BYTES } from '../../foundation/settings/read-limits.ts'
 import { findCommonLines } from './common-lines.ts'
 
@@ -92,7 +93,7 @@ export function collectFileEdits(args: EditArgs): { ok: true; filePath: unknown;
 export function describeEdits(args: EditArgs): string {
   const collected = collectFileEdits(args)
   if (!collected.ok) return ''
-  const marked = (sign: string, text: string) => text.replace(/^/gm, `${sign} `)
+  const marked = (sign: string, text: unknown) => textOf(text).replace(/^/gm, `${sign} `) // none was checked yet
   return collected.edits.map(({ oldText, newText }) => `${marked('-', oldText)}\n${marked('+', newText)}`).join('\n\n')
 }
 

@@ -37,7 +37,8 @@ test.each<[error: unknown, expected: boolean, why: string]>([
 test('a stop is known by its text after the page bridge; an overflow by the provider’s wording', () => {
   expect(isAbortError(new Error('Error invoking remote method: 已停止'))).toBe(true)
   expect(isAbortError(new Error('request aborted by peer'))).toBe(false)
-  expect(isContextOverflowError(new Error("This model's Maximum Context length is 8192"))).toBe(true)
+  for (const words of ["This model's Maximum Context length is 8192", 'Prompt 超长'])
+    expect(isContextOverflowError(new Error(words))).toBe(true)
 })
 
 test('waits double from the base to the cap', () => {

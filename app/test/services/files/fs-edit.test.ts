@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { applyEditFromArgs } from '../../../src/services/files/fs-edit.ts'
+import { applyEditFromArgs, describeEdits } from '../../../src/services/files/fs-edit.ts'
 
 const edit = (oldText: string, newText: string) => ({ oldText, newText })
 
@@ -51,6 +51,7 @@ test.each([
   ['a', { edits: '[{' }, { errorCode: 'FS_EDIT_BAD_EDITS', error: /JSON/ }],
 ])('%j refuses %j', (text, args, refusal) => {
   const { error = /./, ...rest } = refusal as { errorCode: string; error?: RegExp }
+  expect(() => describeEdits(args), 'the question to the user comes first').not.toThrow()
   expect(applyEditFromArgs(text, args)).toMatchObject({ ok: false, ...rest, error: expect.stringMatching(error) })
 })
 
