@@ -8,9 +8,9 @@ export function fenced(text: string, language = ''): string {
 }
 
 const MARK = '\ue000'
-/** A fenced block, also one that has not ended yet, and a span within a line. */
+/** A fenced block, also one that has not ended yet, and a span within a line, which may begin like a fence. */
 const CODE_RE =
-  /(?<![^\n])[ \t>]*(`{3,}|~{3,}).*?(?:\n[ \t>]*\1[`~]*[ \t]*(?=[\r\n]|$)|$)|(?<!`)(`{1,2})(?!`)[^`\n]+\2(?!`)|\ue000/gs
+  /(?<![^\n])[ \t>]*(`{3,}(?=[^`\n]*(?:\n|$))|~{3,}).*?(?:\n[ \t>]*\1[`~]*[ \t]*(?=[\r\n]|$)|$)|(?<!`)(`+)(?!`)[^`\n]+\2(?!`)|\ue000/gs
 
 /** Blank where its code was, with every other character in its place. */
 export const withoutCode = (text: string) =>
@@ -27,7 +27,7 @@ export function changeOutsideCode(text: string, change: (prose: string) => strin
 /** Ends the block in which a text breaks off, so that what follows stands outside. */
 export function closeFence(text: string): string {
   let open = ''
-  for (const [, fence = '', rest = ''] of text.matchAll(/^[ \t>]*(`{3,}|~{3,})([^\n]*)$/gm)) {
+  for (const [, fence = '', rest = ''] of text.matchAll(/^[ \t>]*(`{3,}(?=[^`\n]*$)|~{3,})([^\n]*)$/gm)) {
     if (!open) open = fence
     else if (fence.startsWith(open) && !rest.trim()) open = ''
   }

@@ -31,7 +31,8 @@ export type TextBlock =
 /** A block, and the index of the first line after it. */
 type Match = { block: TextBlock; next: number }
 
-const ANSWER_MD_FENCE_OPEN_RE = /^ {0,3}(`{3,}|~{3,})[ \t]*([^\s`]*)/
+/** With more backticks behind it, it is a code span that a line begins with. */
+const ANSWER_MD_FENCE_OPEN_RE = /^ {0,3}(`{3,}(?=[^`]*$)|~{3,})[ \t]*([^\s`]*)/
 const ANSWER_MD_FENCE_CLOSE_RE = /^ {0,3}(`{3,}|~{3,})[ \t]*$/
 const ANSWER_MD_HEADING_RE = /^ {0,3}(#{1,6})[ \t]+(.*)/s
 const ANSWER_MD_HR_RE = /^ {0,3}([-*_])(?:[ \t]*\1){2,}[ \t]*$/

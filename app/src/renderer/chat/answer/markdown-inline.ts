@@ -2,7 +2,7 @@
 import { escapeHtml, Html, html } from '../../ui/markup.ts'
 import { answerFigurePlaceholderHtml, isRenderableAnswerMediaPath } from './media-paths.ts'
 
-const CODE_RE = /`([^`\n]+)`/g
+const CODE_RE = /(?<!`)(`{2,})([^`\n]+)\1(?!`)|`([^`\n]+)`/g
 const BOLD_RE = /\*\*([^*\n]+)\*\*/g
 const STRIKE_RE = /~~([^~\n]+)~~/g
 const ITALIC_RE = /(?<![*\w])\*([^*\n]+)\*(?!\*)/g
@@ -44,7 +44,7 @@ export function renderAnswerInline(raw: string): Html {
 
   const text = raw
     .replace(RESERVED_RE, '')
-    .replace(CODE_RE, (written, code: string) => setAside(written, html`<code>${code}</code>`))
+    .replace(CODE_RE, (written, _marks, long, short) => setAside(written, html`<code>${long ?? short}</code>`))
     .replace(MEDIA_RE, setMediaAside)
 
   return new Html(
