@@ -4,7 +4,10 @@ import { fieldsOf, isFilled, listOf, textOf, trimmedString } from '../../foundat
 import type { LoopDelegate } from '../../foundation/core-client/core-protocol.ts'
 import type { TraceTool } from '../../foundation/messages/run-events.ts'
 import { AGENT_LIMITS_DEFAULTS } from '../../foundation/settings/agent-limits-schema.ts'
+import { isLocalPathRef } from '../../foundation/workspace/host-local.ts'
 import { isInAgentCopy } from '../../foundation/workspace/own-folder.ts'
+import { isAbsoluteWorkspacePath } from '../../foundation/workspace/workspace-candidates.ts'
+import { factsOf } from '../catalog/tool-catalog.ts'
 import { normalizeAgentToolName } from '../catalog/tool-names.ts'
 import { compactDiffForTrace } from './compact-diff.ts'
 import { formatToolArgsBrief } from './tool-brief.ts'
@@ -32,12 +35,19 @@ export function pendingToolRow({ id, name: called, arguments: given }: LoopDeleg
   return { id, name, argsBrief, toolArgs: args, summary: '', pending: true, failed: false, startedAt: Date.now() }
 }
 
+/** A relative path would name another file as soon as the session works in another folder. */
+function lastingPathOf({ name, toolArgs = {} }: TraceTool, writtenPath: string) {
+  const asked = toolArgs.filePath || writtenPath
+  if (!factsOf(name).writes || !isAbsoluteWorkspacePath(writtenPath) || isInAgentCopy(writtenPath)) return asked
+  return isAbsoluteWorkspacePath(textOf(asked)) || isLocalPathRef(asked) ? asked : writtenPath
+}
+
 /** A row never holds the result itself: it can be large, and a trace crosses to the window many times while it grows. */
 export function finishedToolRow(tool: TraceTool, { result, error }: ToolOutcome): TraceTool {
   const outcome = fieldsOf(result)
   const { toolArgs = {}, startedAt = 0 } = tool
   const writtenPath = textOf(outcome.path)
-  const filePath = toolArgs.filePath || writtenPath
+  const filePath = lastingPathOf(tool, writtenPath)
   const errorCode = textOf(outcome.errorCode) || (error ? 'EXCEPTION' : '')
   const suggestedFix = textOf(outcome.suggestedFix)
   const imagePaths = listOf(outcome.imagePaths).filter((path): path is string => trimmedString(path) !== '')

@@ -71,3 +71,23 @@ test('the files of a turn and their diffs, live, after a switch and after a rest
   await answered(app.page, 'noted')
   await listed(app.page).toEqual(['note.md+1 -0'])
 })
+
+test('a conversation that moves to another folder takes none of its files for those of the old one', async () => {
+  const { page, project, cwd } = await startDesktop([
+    write('a.txt', 'new'),
+    { text: 'one' },
+    write('a.txt', 'x'),
+    { text: 'two' },
+  ])
+  writeFileSync(join(cwd, 'a.txt'), 'foreign')
+  await workIn(page, project)
+  await send(page, 'write')
+  await answered(page, 'one')
+  await workIn(page, cwd)
+  await showPane(page, 'changes')
+  await changed(page).toEqual(['+new'])
+  await send(page, 'write here too')
+  await answered(page, 'two')
+  await listed(page).toEqual(['a.txt+1 -1', 'a.txt+1 -0'])
+  await changed(page).toEqual(['-foreign', '+x'])
+})

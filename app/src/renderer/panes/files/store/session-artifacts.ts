@@ -7,6 +7,7 @@ import { resolveSessionWorkspacePathSync } from '../../../sessions/session-works
 import type { TraceFileChange } from '../../../trace/tools/file-changes.ts'
 import { hasDiffTexts } from '../../../trace/tools/trace-diff.ts'
 import {
+  absolutePathIn,
   artifactPathsMatch,
   pathInOwnCopy,
   resolveArtifactPathInWorkspace,
@@ -137,8 +138,9 @@ export interface TrackOptions {
 /** A path that can't be opened in the session's workspace is not recorded. */
 export function trackArtifact(filePath: string, { sessionId, ts, diff, ...source }: TrackOptions) {
   const place = placeOfSession(sessionId)
-  const { ok, path } = resolveArtifactPathInWorkspace(filePath, place)
-  if (!ok) return
+  const mapped = resolveArtifactPathInWorkspace(filePath, place)
+  if (!mapped.ok) return
+  const path = absolutePathIn(place, mapped.path) // the session may work in another folder later
   const rows = getArtifactBucket(sessionId).sessionArtifacts
   const known = rows.find((row) => artifactPathsMatch(row.path, path, place))
   const edits = diff ? withEdit(known?.edits ?? [], { ts, diff, ...source }) : (known?.edits ?? [])
