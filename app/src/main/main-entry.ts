@@ -4,10 +4,13 @@ import { stackOf } from '../foundation/base/unknown-value.ts'
 import { configure } from '../foundation/home/user-data-dir.ts'
 import { createShell } from '../services/shell/create-shell.ts'
 import { servePageFile } from '../services/shell/page-files.ts'
+import type { Shell } from '../services/shell/shell.ts'
 import { openMainLog } from './main-log.ts'
 import { createQuitSequence } from './quit.ts'
 import { claimSingleInstance } from './single-instance.ts'
 import { MAIN_WINDOW_SIZE } from './window-size.ts'
+
+const NOTICE_CHARS = 300
 
 takeLauncherNotes()
 const userData = configure()
@@ -33,21 +36,32 @@ for (const signal of endingSignals()) process.on(signal, () => quit.begin())
 process.on('unhandledRejection', (reason) => log.error(`Unhandled rejection: ${stackOf(reason)}`))
 process.on('uncaughtException', (error) => log.error(`Uncaught exception: ${stackOf(error)}`))
 
-function fail(reason: string) {
+let shell: Shell | undefined
+
+/** Whoever has started it from a menu sees no log. */
+async function fail(reason: string) {
   log.error(`应用启动失败: ${reason}`)
+  const { APP_ICON_PATH: iconPath } = await import('./app-icons.ts')
+  const notice = {
+    title: 'Zolvar Agent',
+    body: `应用启动失败: ${reason}`.slice(0, NOTICE_CHARS),
+    iconPath,
+    onClick() {},
+  }
+  await shell?.desktop.notify(notice).catch(() => {})
   quit.begin(1)
 }
 
 try {
   const disableGpu = process.env['ZOLVAR_DISABLE_GPU'] === '1'
   if (disableGpu) log.info('ZOLVAR_DISABLE_GPU=1：禁用硬件加速')
-  const shell = createShell({
+  shell = createShell({
     userData,
     content: servePageFile,
     windowSize: MAIN_WINDOW_SIZE,
     disableGpu,
     log,
-    onFailure: ({ message }) => fail(message),
+    onFailure: ({ message }) => void fail(message),
   })
   quit.onStep('shell', shell.quit)
   const { startCore } = await import('../entrances/core-start.ts')
@@ -62,5 +76,5 @@ try {
     await desktop.started
   }
 } catch (error) {
-  fail(stackOf(error))
+  void fail(stackOf(error))
 }

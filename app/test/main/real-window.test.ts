@@ -1,10 +1,19 @@
 // The program on a real display, with a window manager, a tray and notices, worked with the pointer and the keyboard.
 import { expect, onTestFinished, test } from 'vitest'
 import { startDesktop } from '../fixtures/desktop/desktop.ts'
-import { spawnDesktop } from '../fixtures/desktop/desktop-program.ts'
+import { createDesktopUser, spawnDesktop } from '../fixtures/desktop/desktop-program.ts'
 import { SCREEN, startXSession, TRAY_ICON, xSessionAvailable } from '../fixtures/desktop/x-session.ts'
 import { tempDir } from '../fixtures/files/temp-dir.ts'
 import { until } from '../fixtures/waiting.ts'
+
+test.skipIf(!xSessionAvailable)('a start that fails is told outside the window, which never comes', async () => {
+  const session = await startXSession(tempDir())
+  onTestFinished(session[Symbol.asyncDispose])
+  const program = spawnDesktop(createDesktopUser(tempDir()), { env: { ...session.env, ZOLVAR_BROWSER: '/no/browser' } })
+  expect(await program.ended).toBe(1)
+  await session.run('dunstctl', 'close-all') // what is on screen is not in the history
+  expect(await session.run('dunstctl', 'history')).toContain('/no/browser')
+})
 
 test.skipIf(!xSessionAvailable)('a day of the window: from a start at login to the tray’s last item', async () => {
   const session = await startXSession(tempDir())
