@@ -92,6 +92,18 @@ test('npm installs a package once, upgrades it, and a failure changes nothing', 
   expect(await mcp.about('t'), 'new arguments hold over an old upgrade').toMatchObject({ version: '1.0.0', args: [] })
 })
 
+test('a server without a version stays as it is until somebody installs it anew', async () => {
+  await useRegistry({ tool: ['1.0.0'] })
+  const mcp = startMcp()
+  await mcp.add('t', npx('-y tool'))
+  expect(await mcp.about('t')).toMatchObject({ version: '1.0.0' })
+  await useRegistry({ tool: ['1.0.0', '1.1.0'] })
+  expect(await mcp.manage({ action: 'install_package', id: 't' })).toMatchObject({
+    result: { packageVersion: '1.1.0' },
+  })
+  expect(await mcp.about('t')).toMatchObject({ version: '1.1.0' })
+})
+
 test('without a network, a server that follows the latest version starts with the one that is there', async () => {
   await useRegistry({ tool: ['1.0.0'] })
   const mcp = startMcp()

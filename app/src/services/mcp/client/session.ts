@@ -41,12 +41,12 @@ const secretFingerprint = (secret: string) => (secret ? `h${simpleHash(secret)}`
 
 /** What a session must be replaced for when it changes. */
 export function serverSignature(server: McpServerConfig, { token, env }: McpSecrets): string {
-  const { remoteUrl, remoteTransport, authHeaderName, command, args, packageVersion } = server
+  const { remoteUrl, remoteTransport, authHeaderName, command, args, packageVersion, upgradedAt } = server
   const values = Object.entries(env).map(([name, value]) => [name, secretFingerprint(value)])
   return JSON.stringify(
     transportKind(server) === 'remote'
       ? { kind: 'remote', remoteUrl, remoteTransport, authHeaderName, token: secretFingerprint(token) }
-      : { kind: 'stdio', command, args, packageVersion, env: values },
+      : { kind: 'stdio', command, args, packageVersion, upgradedAt, env: values },
   )
 }
 

@@ -31,6 +31,8 @@ export interface McpServerConfig extends EnvDeclarations {
   /** What an upgrade has chosen; it holds over the arguments. */
   packageName?: string
   packageVersion?: string
+  /** When it got another version: a process from before still runs the old one. */
+  upgradedAt?: string
 
   catalogId?: string
   /** The address that the catalog gave, whatever the user has made of it. */

@@ -10,7 +10,7 @@ import { type FileForm, holdsMistakes, readHandWrittenFile } from '../../../foun
 import { MCP_SERVERS_FILE } from '../../../foundation/home/user-data-dir.ts'
 import type { McpServerConfig } from './server-config.ts'
 
-export type McpServerOverride = Partial<McpServerConfig> & { upgradedAt?: string }
+export type McpServerOverride = Partial<McpServerConfig>
 
 export interface McpStoreDocument {
   /** The user's own choices; they hold over a server's default. */

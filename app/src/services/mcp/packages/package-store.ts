@@ -105,11 +105,8 @@ export function createMcpPackageStore(userDataPath: string) {
     })
   }
 
-  /**
-   * The server as it is to be started. One whose launch is no package's stays as it is. A start must not fail for want of
-   * a network, as an installation that somebody has asked for must.
-   */
-  async function ensureMcpNpmPackage(server: McpServerConfig, { isStart = false } = {}): Promise<McpServerConfig> {
+  /** The server as it is to be started. One whose launch is no package's stays as it is. */
+  async function ensureMcpNpmPackage(server: McpServerConfig): Promise<McpServerConfig> {
     const meta = getMcpNpmPackageMeta(server)
     if (!meta) return server
     const root = packageRoot(server.id)
@@ -117,8 +114,8 @@ export function createMcpPackageStore(userDataPath: string) {
       const installed = readInstalledPackage(root, meta.name)
       return installed && (!meta.version || meta.version === installed.version) ? installed : null
     }
-    const fetch = () => (isStart ? installNewest(root, meta) : install(root, meta))
-    const { programs } = findInstalled() ?? (await inTurn(root, async () => findInstalled() ?? fetch()))
+    const { programs } =
+      findInstalled() ?? (await inTurn(root, async () => findInstalled() ?? installNewest(root, meta)))
     // A program that the package does not bring is one that npx must find.
     if (meta.program && !programs.includes(meta.program) && !existsSync(resolveBinPath(root, meta.program)))
       return server

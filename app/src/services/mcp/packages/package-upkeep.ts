@@ -90,17 +90,20 @@ export function createMcpPackageUpkeep(userDataPath: string, store: McpStore) {
     }
   }
 
+  /** Also one that is there: without a version of its own, a server gets a newer one in no other way. */
   async function installMcpServerPackage(id: string) {
-    const { server, serverId, meta } = find(id)
+    const { serverId, meta } = find(id)
     if (!meta) throw new Error('该 MCP 不是 npx npm 包，暂不支持本地安装')
+    const before = packages.getMcpPackageStatus(serverId, meta)
     try {
-      await packages.ensureMcpNpmPackage(server)
+      await packages.installMcpNpmPackage(serverId, meta)
     } catch (error) {
       return failureOf(serverId, error)
     }
     const { installedVersion, installRoot } = packages.getMcpPackageStatus(serverId, meta)
     const packageVersion = installedVersion || meta.version
-    const list = store.listMcpServersForUi()
+    const isOther = before.installed && before.installedVersion !== installedVersion
+    const list = isOther ? store.amend(serverId, { upgradedAt: new Date().toISOString() }) : store.listMcpServersForUi()
     return { ok: true as const, serverId, packageName: meta.name, packageVersion, installRoot, list }
   }
 
@@ -133,7 +136,7 @@ export function createMcpPackageUpkeep(userDataPath: string, store: McpStore) {
   return {
     /** The server as it is to be started. */
     ensureLocalPackage: async (server: McpServerConfig) =>
-      resolveBundledMcpLaunch(server) ?? packages.ensureMcpNpmPackage(server, { isStart: true }),
+      resolveBundledMcpLaunch(server) ?? packages.ensureMcpNpmPackage(server),
     stop: packages.stop,
     getMcpServerConfigForUi,
     checkMcpServerUpdate,
