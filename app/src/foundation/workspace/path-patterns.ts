@@ -24,7 +24,7 @@ export function globToRegExp(glob: string): RegExp {
 }
 
 /** `*.{c,h}` as `*.c` and `*.h`. */
-function expandBraces(glob: string): string[] {
+export function expandBraces(glob: string): string[] {
   let globs = [glob]
   while (globs.some((one) => BRACES.test(one))) {
     globs = globs.flatMap((one) => {
@@ -38,6 +38,7 @@ function expandBraces(glob: string): string[] {
 
 /** The folders that a glob calls by name, maybe with wildcards behind a dot: `.github` and `src` of `.github/src/*.ts`. */
 export function foldersNamedIn(glob: string): string[] {
+  if (glob.trim().startsWith('!')) return [] // what is left out is not called for
   const folders = expandBraces(glob.replaceAll('\\', '/').trim()).flatMap((pattern) => pattern.split('/').slice(0, -1))
   return [...new Set(folders)].filter((name) => /^(?:\.[^./]|[^.*?[][^*?[]*$)/.test(name))
 }

@@ -1,6 +1,7 @@
 // Lists the files below a folder without ripgrep, as far as a small walker can choose them like it.
 import { readdir, readFile } from 'node:fs/promises'
 import {
+  expandBraces,
   foldersNamedIn,
   type GitignoreRule,
   globToRegExp,
@@ -32,11 +33,14 @@ export async function walkFiles(
   useGitignore = false,
   scope = '',
 ): Promise<{ files: string[]; truncated: boolean }> {
-  const globRe = matchesEveryPath(glob) ? null : globToRegExp(glob)
+  // `!dist/**` leaves out what a `.gitignore` of that line would.
+  const [, leftOut] = /^\s*!(.*)/s.exec(glob) ?? []
+  const ownRules = leftOut === undefined ? [] : parseGitignoreLines(expandBraces(leftOut).join('\n'), '')
+  const globRe = leftOut !== undefined || matchesEveryPath(glob) ? null : globToRegExp(glob)
   const called = foldersNamedIn(glob).map(globToRegExp)
   const files: string[] = []
   let counted = 0
-  const stack: WalkFrame[] = [{ dir: root, rel: '', rules: [] }]
+  const stack: WalkFrame[] = [{ dir: root, rel: '', rules: ownRules }]
 
   function visit(name: string, isDirectory: boolean, { dir, rel: parent, rules }: WalkFrame) {
     const rel = parent ? `${parent}/${name}` : name

@@ -1,5 +1,6 @@
 // Content and name searches on an SSH host without an agent daemon: command lines, run with what the host has.
 import { posix } from 'node:path'
+import { expandBraces } from '../../foundation/workspace/path-patterns.ts'
 import { remoteAllowedRoots } from '../../foundation/workspace/path-policy.ts'
 import { resolveRemotePath, shellQuoteSingle } from '../../foundation/workspace/remote-path.ts'
 import type { SshSession } from '../ssh/ssh-session-manager.ts'
@@ -91,8 +92,14 @@ export function createRemoteSearch({ isSshConnectedForCall, requireSshForCall }:
             'MULTILINE_UNSUPPORTED_REMOTE',
             '远端没有 ripgrep，跨行（multiline）搜索不可用：请去掉 multiline，改用 grep 定位 + fs_read_file 读上下文',
           )
-        const { include, dirHint } = grepGlobParts(glob)
-        result = await run('grep', grepWords(options, shape, include, targetOf(options.path || dirHint)))
+        const isExcluded = glob.startsWith('!')
+        // grep knows no `*.{ts,tsx}`, and would find nothing.
+        const parts = isExcluded ? [] : expandBraces(glob).map(grepGlobParts)
+        const folders = new Set(parts.map(({ dirHint }) => dirHint))
+        const [dirHint = ''] = folders.size === 1 ? folders : []
+        const includes = [...new Set(parts.map(({ include }) => include))].filter(Boolean)
+        const words = grepWords(options, shape, includes, targetOf(options.path || dirHint))
+        result = await run('grep', [...(isExcluded ? excludingWords(glob.slice(1)) : []), ...words])
       }
     } catch (error) {
       const { code, message } = error as { code?: string; message?: string }
@@ -166,17 +173,19 @@ function rgWords(options: GrepOptions, { context, countOnly }: AnswerShape, targ
 function grepWords(
   options: GrepOptions,
   { limit, context, countOnly }: AnswerShape,
-  include: string,
+  include: readonly string[],
   target: string,
 ): string[] {
   const type = typeOf(options)
   const extensions = Object.hasOwn(TYPE_EXT, type) ? TYPE_EXT[type]! : []
   // To grep this is also about the folder that it is given, and `../x` begins with a dot.
   const hidden = target === '.' ? ['.?*'] : []
-  const includes = [...(include ? [include] : []), ...extensions.map((extension) => `*${extension}`)]
+  const includes = [...include, ...extensions.map((extension) => `*${extension}`)]
   return [
     '-RIn --with-filename',
-    ...(options.regex === undefined ? [] : [options.regex === true ? '-E' : '-F']),
+    ...(options.regex === undefined
+      ? []
+      : [options.regex !== true ? '-F' : PERL_ONLY.test(options.pattern) ? '-P' : '-E']),
     ...(options.caseInsensitive === true ? ['-i'] : []),
     ...[...hidden, ...excludedFolders(target)].map((name) => `--exclude-dir=${shellQuoteSingle(name)}`),
     ...includes.map((pattern) => `--include=${shellQuoteSingle(pattern)}`),
@@ -192,6 +201,17 @@ const typeOf = ({ type }: GrepOptions) =>
 
 function contextWords({ before, after }: { before: number; after: number }): string[] {
   return [...(before > 0 ? [`-B ${before}`] : []), ...(after > 0 ? [`-A ${after}`] : [])]
+}
+
+/** What ripgrep and every model know, and an extended expression takes for something else: `\d`, `(?:a|b)`, `.*?`. */
+const PERL_ONLY = /\\[dDhHpPxu]|\(\?|[*+?}][?+]/
+
+/** For a glob that names what is left out: a file, or a folder as in `!dist/**`. */
+function excludingWords(glob: string): string[] {
+  const name = glob.split('/').findLast((segment) => /[^*]/.test(segment)) ?? ''
+  return expandBraces(name).flatMap((one) =>
+    ['exclude', 'exclude-dir'].map((option) => `--${option}=${shellQuoteSingle(one)}`),
+  )
 }
 
 /** grep tests only base names, so the folders of a glob are searched instead, unless they hold wildcards. */
