@@ -5,6 +5,7 @@ import type { ScriptedAnswer } from '../../fixtures/agent/model-service.ts'
 import { startDesktop } from '../../fixtures/desktop/desktop.ts'
 import { until } from '../../fixtures/waiting.ts'
 import { answered, newChat, send, started, view, viewedSession } from '../sessions/session-steps.ts'
+import { toasts } from '../turn/turn-steps.ts'
 
 const call = (name: string, args: object): ScriptedAnswer => ({ toolCalls: [{ name, args }] })
 
@@ -15,7 +16,8 @@ test('a clarify card waits across a switch, answers the model, and goes with a s
     preview: at === 2 ? 'two()' : '',
   }))
   const ask = call('agent_clarify', { question: '选哪个？', options, allowMultiple: true })
-  const { page, model } = await startDesktop([ask, { text: '就这么办' }, ask])
+  const away = Promise.withResolvers<void>()
+  const { page, model } = await startDesktop([ask, { text: '就这么办' }, { ...ask, holdStart: away.promise }])
   const card = page.locator('.agent-clarify-card')
   await started(page)
   await send(page, '问我')
@@ -35,6 +37,11 @@ test('a clarify card waits across a switch, answers the model, and goes with a s
   await answered(page, '就这么办')
 
   await send(page, '再问')
+  await model.received(3)
+  await newChat(page)
+  away.resolve()
+  await until(() => toasts(page)).toContain('等待你的回答')
+  await view(page, asking)
   await card.getByText('选哪个？').waitFor()
   await page.click('#composer-send-btn')
   await card.waitFor({ state: 'detached' })

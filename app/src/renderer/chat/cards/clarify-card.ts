@@ -5,6 +5,7 @@ import { currentSessionId, getSessionAbortSignal } from '../../sessions/chat-sta
 import { motionMs } from '../../ui/dom.ts'
 import { t } from '../../ui/i18n.ts'
 import { elementOf, html } from '../../ui/markup.ts'
+import { showTrayBalloon } from '../../ui/toast.ts'
 import { focusChatInput } from '../focus-input.ts'
 import { scrollChatToBottom } from '../scroll/pin.ts'
 
@@ -149,7 +150,11 @@ export function showClarifyInBubble(bubble: Element | null, args: Record<string,
   }
   openCards.set(card, sessionId)
   bubble?.append(card)
-  if (sessionId === currentSessionId) scrollChatToBottom()
+  const isInView = sessionId === currentSessionId
+  if (isInView) scrollChatToBottom()
+  // The model does not wait for ever.
+  if (!isInView || !document.hasFocus())
+    void showTrayBalloon(t('thinking_question'), card.querySelector('.agent-clarify-question')!.textContent, 'warn')
 
   const signal = getSessionAbortSignal(sessionId)
   if (signal?.aborted) stop()

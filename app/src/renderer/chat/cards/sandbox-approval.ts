@@ -14,7 +14,7 @@ import { sessionListTitle } from '../../sessions/list/session-title.ts'
 import { $ } from '../../ui/dom.ts'
 import { type LabelKey, shownReport, t } from '../../ui/i18n.ts'
 import { elementOf, html } from '../../ui/markup.ts'
-import { showAgentToast } from '../../ui/toast.ts'
+import { showAgentToast, showTrayBalloon } from '../../ui/toast.ts'
 
 const DETAIL_MAX_CHARS = 4000
 const FEEDBACK_MS = 6000
@@ -89,6 +89,7 @@ function askSandboxApproval(request: Partial<SandboxQuestion>, conversation: str
   const card = buildSandboxApprovalCard(request, conversation)
   host.prepend(card) // the host grows upwards: no card moves away from under the pointer, with a new one in its place
   host.hidden = false
+  if (!document.hasFocus()) void showTrayBalloon(card.ariaLabel ?? '', conversation, 'warn') // silence is a refusal
   return new Promise<boolean>((resolve) => {
     for (const button of card.querySelectorAll('button'))
       button.addEventListener('click', ({ detail: clicks }) => {
