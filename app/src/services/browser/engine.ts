@@ -22,6 +22,17 @@ export const RESUBMITS_FORM = {
   suggestedFix: '用 browser_snapshot 查看当前内容；要看最新状态，请从网站自己的链接进入（例如订单列表）。',
 }
 
+/** A page that waits for this does not hang: stopped or closed, it would leave the agent to order again. */
+export const FORM_PENDING = {
+  ok: false,
+  errorCode: 'FORM_PENDING',
+  error: '表单已经提交，服务器还没有答复：不要再次提交，也不要重新打开页面；稍后再用 browser_snapshot 查看结果',
+  retryable: true,
+}
+
+/** How long a call waits for that answer, unless it says so itself. */
+export const FORM_WAIT_MS = 15_000
+
 /** What both engines are handed. */
 export interface EngineDeps {
   log(line: string): void

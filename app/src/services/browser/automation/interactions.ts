@@ -36,6 +36,9 @@ import { diagnoseTarget, type Located, locateTarget, requireTarget } from './tar
 
 const KEY_LABELS: Record<Modifier, string> = { control: 'Control', shift: 'Shift', alt: 'Alt', meta: 'Meta' }
 
+/** The driver waits for the page that a click leads to, and calls the click itself a failure when that takes long. */
+const STILL_LOADING = '点击已经执行，页面仍在等待服务器的答复：不要再次点击，稍后用 browser_snapshot 查看'
+
 /** For the timeline. */
 const actedOn = (args: ElementArgs, { entry }: Located, tag = '') => ({
   target: { selector: args.ref ? '' : textOf(args.selector), tag },
@@ -80,6 +83,10 @@ export async function click(call: PageCall, args: ClickArgs) {
   } catch (error) {
     call.signal?.throwIfAborted()
     const reason = messageOf(error) || '点击失败'
+    if (reason.includes('click action done')) {
+      call.record('click', actedOn(args, target))
+      return { ok: true, ...how, clickedVia: 'locator', ...target.place, note: STILL_LOADING }
+    }
     call.record('click', { ok: false, error: reason })
     throw await clickFailure(call, args, target, reason)
   }

@@ -55,6 +55,28 @@ function watchNetwork({ context, journalKey }: Session, journals: JournalScope) 
   })
 }
 
+/** Of a request for the page itself. */
+function pageLoadedBy(request: Request): Page | null {
+  if (!request.isNavigationRequest()) return null
+  try {
+    const frame = request.frame()
+    return frame.parentFrame() ? null : frame.page()
+  } catch {
+    return null // a new tab's first
+  }
+}
+
+function watchForms({ context }: Session, guard: PageGuard) {
+  context.on('request', (request) => {
+    const page = pageLoadedBy(request)
+    if (page) guard.sendsForm(page, request.method() !== 'GET')
+  })
+  context.on('requestfailed', (request) => {
+    const page = pageLoadedBy(request)
+    if (page) guard.sendsForm(page, false)
+  })
+}
+
 function watchDialogs({ context, news, journalKey }: Session, { kitOf, guard }: PageEventDeps) {
   const { dialogs } = kitOf(journalKey)
   const open = new Map<Dialog, () => void>()
@@ -95,10 +117,13 @@ function watchPages(session: Session, { journals, kitOf, guard, applyViewportToP
     if (context.pages().length > MAX_PAGES) previous?.close().catch(() => {})
     void applyViewportToPage(session, page)
     page.on('close', () => {
+      guard.sendsForm(page, false)
       if (session.page === page) session.page = previous?.isClosed() === false ? previous : (context.pages()[0] ?? null)
     })
     page.on('framenavigated', (frame) => {
-      if (frame === page.mainFrame()) recordAction(journals, session, 'navigate', { url: frame.url(), reason: 'page' })
+      if (frame !== page.mainFrame()) return
+      guard.sendsForm(page, false)
+      recordAction(journals, session, 'navigate', { url: frame.url(), reason: 'page' })
     })
     page.on('crash', guard.suspect)
     page.on('download', (download) =>
@@ -112,6 +137,7 @@ export async function watchSession(session: Session, deps: PageEventDeps) {
   const { journals, log } = deps
   watchConsole(session, journals)
   watchNetwork(session, journals)
+  watchForms(session, deps.guard)
   watchDialogs(session, deps)
   watchPages(session, deps)
   await Promise.all([

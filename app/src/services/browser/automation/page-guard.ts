@@ -15,6 +15,8 @@ export function createPageGuard() {
   /** A call on it has failed or outlasted its time. */
   const suspects = new WeakSet<Page>()
   const held = new WeakSet<Page>()
+  /** Whose form the server has not answered yet. */
+  const sending = new Map<Page, PromiseWithResolvers<true>>()
   const waiting = new Set<{ page: Page; interrupt(): void }>()
 
   /** Until the answered function is called. The page's calls end at once: only the agent's answer lets it go on. */
@@ -24,12 +26,26 @@ export function createPageGuard() {
     return () => void held.delete(page)
   }
 
+  function sendsForm(page: Page, isSending: boolean) {
+    if (isSending) return void sending.getOrInsertComputed(page, () => Promise.withResolvers<true>())
+    sending.get(page)?.resolve(true)
+    sending.delete(page)
+  }
+
+  async function formIsAnswered(page: Page, ms: number): Promise<boolean> {
+    const form = sending.get(page)
+    if (!form) return true
+    if (!(await withTimeout(form.promise, ms, { mode: 'null' }))) return false
+    await page.waitForLoadState('domcontentloaded', { timeout: ms }).catch(() => {}) // what there is will do
+    return true
+  }
+
   const answers = async (page: Page) =>
     (await withTimeout(page.evaluate('true'), ANSWER_WAIT_MS, { mode: 'null' })) === true
 
   /** True when the page had to give way to an empty one. The session keeps its other tabs and its cookies. */
   async function replaceIfDead({ context }: Session, page: Page): Promise<boolean> {
-    if (held.has(page) || !suspects.delete(page)) return false
+    if (held.has(page) || sending.has(page) || !suspects.delete(page)) return false
     // The first question may fail only because the page is just changing its document.
     const asked = Date.now()
     if ((await answers(page)) || (Date.now() - asked < ANSWER_WAIT_MS && (await answers(page)))) return false
@@ -61,6 +77,8 @@ export function createPageGuard() {
 
   return {
     holdByDialog,
+    sendsForm,
+    formIsAnswered,
     isHeld: (page: Page) => held.has(page),
     suspect: (page: Page) => void suspects.add(page),
     replaceIfDead,

@@ -6,7 +6,7 @@ import { codedError } from '../../../foundation/base/coded-error.ts'
 import { getStopOfCall } from '../../../foundation/core-client/run-cancel.ts'
 import { type CallArgs, delayOf, joinNotes, numberOr, scriptTimeoutOf } from '../call-args.ts'
 import type { BrowserEngine, EngineDeps, EngineResult, TabsArgs, ViewportArgs } from '../engine.ts'
-import { REPLACED_NOTE } from '../engine.ts'
+import { FORM_PENDING, REPLACED_NOTE } from '../engine.ts'
 import { ENGINE_PLAYWRIGHT } from '../engine-target.ts'
 import { buildEvaluateScript } from '../in-page/evaluation.ts'
 import type { AgentAction } from '../journals/timeline.ts'
@@ -97,6 +97,7 @@ export function createPlaywrightRunner(deps: EngineDeps & CookieSyncDeps) {
         const { session, page, isReplaced } = await livePage(args)
         if (rule !== 'leaves' && guard.isHeld(page)) return signed(DIALOG_PENDING)
         const timeout = Math.max(1, numberOr(args.timeoutMs, defaultTimeout))
+        if (rule !== 'leaves' && !(await guard.formIsAnswered(page, timeout))) return signed(FORM_PENDING)
         const record = (type: string, action: AgentAction) =>
           recordAction(journals, session, type, { url: page.url(), ...action })
         const signal = getStopOfCall()

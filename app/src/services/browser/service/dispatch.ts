@@ -45,7 +45,8 @@ const LOOKS: ReadonlySet<PageOperation> = new Set([
   'a11ySnapshot',
   'evaluateScript',
 ])
-const WORK_LOST = '页面已重新加载（会话被切换，或换了引擎）：此前填写的内容和操作不在其中'
+const WORK_LOST =
+  '页面已重新加载（会话被切换，或换了引擎）：此前填写的内容和操作不在其中；已经提交的表单（如订单、付款）可能已经生效，重做之前先在网站上核实'
 const LOOK_FIRST = {
   ok: false,
   errorCode: 'PAGE_RELOADED',

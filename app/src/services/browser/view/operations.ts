@@ -2,9 +2,9 @@
 
 import { codeOf } from '../../../foundation/base/unknown-value.ts'
 import type { CallArgs } from '../call-args.ts'
-import { joinNotes } from '../call-args.ts'
+import { joinNotes, numberOr } from '../call-args.ts'
 import type { EngineResult, ExpectArgs, LoadArgs } from '../engine.ts'
-import { REPLACED_NOTE } from '../engine.ts'
+import { FORM_PENDING, FORM_WAIT_MS, REPLACED_NOTE } from '../engine.ts'
 import { type Assertion, buildExpectScript } from '../in-page/assertions.ts'
 import { normalizeFrameSpec } from '../in-page/frame-spec.ts'
 import { buildImportLocalStorageScript, buildReadLocalStorageScript } from '../in-page/interactions.ts'
@@ -32,6 +32,7 @@ export function createPageOperations(
       const before = table.activeTab()?.page
       const page = await table.ensureView()
       if (page.isHeld()) return DIALOG_PENDING
+      if (!(await page.formIsAnswered(numberOr(args.timeoutMs, FORM_WAIT_MS)))) return FORM_PENDING
       await page.view.display.atRest()
       const result = await work(createViewCall(page, args, surroundings), args).catch((error) => {
         if (codeOf(error) !== DIALOG_PENDING.errorCode) throw error

@@ -5,6 +5,7 @@ import type { Session } from '../../shell/browser/link.ts'
 import type { Commands, Evaluation } from '../../shell/browser/protocol.ts'
 import type { FrameContext } from '../../shell/views/view.ts'
 import { type CallArgs, scriptTimeoutOf } from '../call-args.ts'
+import { FORM_PENDING } from '../engine.ts'
 import type { PageScript } from '../in-page/scripts.ts'
 import type { AgentAction } from '../journals/timeline.ts'
 import type { Panel } from './panel.ts'
@@ -60,7 +61,7 @@ export function createViewCall(page: ViewPage, args: CallArgs, surroundings: Vie
 
 /** What ends a call whatever it was doing, and so must not be taken for the failure of one step. */
 const endsTheCall = (error: unknown) =>
-  ['PAGE_TIMEOUT', 'PAGE_CRASHED', 'BROWSER_GONE', 'DIALOG_PENDING'].includes(codeOf(error))
+  ['PAGE_TIMEOUT', 'PAGE_CRASHED', 'BROWSER_GONE', 'DIALOG_PENDING', FORM_PENDING.errorCode].includes(codeOf(error))
 
 /** For a step that the call can do without. */
 export function orNull(error: unknown): null {

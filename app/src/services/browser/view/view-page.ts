@@ -6,6 +6,7 @@ import { withTimeout } from '../../../foundation/base/with-timeout.ts'
 import type { Session } from '../../shell/browser/link.ts'
 import type { Partition } from '../../shell/views/partition.ts'
 import type { View } from '../../shell/views/view.ts'
+import { FORM_PENDING } from '../engine.ts'
 import { DIALOG_NOTE, type PageDialogs } from '../shared/page-dialogs.ts'
 import { createPageNews } from '../shared/page-news.ts'
 import { isPlaceholderPageUrl } from '../url-policy.ts'
@@ -41,20 +42,25 @@ const normalizePageUrl = (url: string) => (isPlaceholderPageUrl(url) ? '' : url)
 
 /**
  * Counts the `loads` that calls have begun and the page's `documents`; `parsed` is that count when the last one was
- * parsed. `answersForm`: to load the document again would send a form again.
+ * parsed. `answersForm`: to load the document again would send a form again. `sendsForm`: the server has not answered yet.
  */
 function followLoading({ id, session }: View, state: PageState, update: (change: Partial<PageState>) => void) {
-  const progress = { loads: 0, documents: 0, parsed: 0, answersForm: false }
+  const progress = { loads: 0, documents: 0, parsed: 0, answersForm: false, sendsForm: false }
   /** The loads that send a form. One that the site leads on to another address no longer does. */
   const sending = new Set<string>()
   let failure = ''
   session.on('Page.frameStartedLoading', ({ frameId }) => frameId === id && update({ loading: true }))
-  session.on('Page.frameStoppedLoading', ({ frameId }) => frameId === id && update({ loading: false }))
+  session.on('Page.frameStoppedLoading', ({ frameId }) => {
+    if (frameId !== id) return
+    progress.sendsForm = false
+    update({ loading: false })
+  })
   session.on('Page.navigatedWithinDocument', ({ frameId, url }) => frameId === id && update({ url }))
   session.on('Network.requestWillBeSent', ({ type, frameId, loaderId, request }) => {
     if (type !== 'Document' || frameId !== id) return
-    if (request.method === 'GET') sending.delete(loaderId)
-    else sending.add(loaderId)
+    progress.sendsForm = request.method !== 'GET'
+    if (progress.sendsForm) sending.add(loaderId)
+    else sending.delete(loaderId)
   })
   session.on('Network.loadingFailed', ({ type, errorText, canceled }) => {
     if (type === 'Document' && !canceled) failure = errorText.replace('net::', '')
@@ -63,6 +69,7 @@ function followLoading({ id, session }: View, state: PageState, update: (change:
     if (frameId !== id) return
     progress.documents++
     progress.answersForm = sending.has(loaderId)
+    progress.sendsForm = false
     const loadError = unreachableUrl ? { errorCode: failure, errorDescription: failure, url: unreachableUrl } : null
     update({ url: unreachableUrl ?? normalizePageUrl(url + urlFragment), title: '', loadError })
   })
@@ -135,6 +142,18 @@ export async function openViewPage({ partition, dialogs, equipper, onChange, onP
     return withTimeout(promise, ms, late).finally(() => changes.off('change', look)) as Promise<T>
   }
 
+  async function formIsAnswered(ms: number): Promise<boolean> {
+    if (!progress.sendsForm) return true
+    const late = { code: FORM_PENDING.errorCode, message: FORM_PENDING.error }
+    try {
+      await wait(() => !progress.sendsForm, ms, late)
+      await wait(() => !state.loading || progress.parsed === progress.documents, ms, late)
+    } catch (error) {
+      if (codeOf(error) !== late.code) throw error
+    }
+    return !progress.sendsForm
+  }
+
   const answers = async (own = session) =>
     (await withTimeout(own.send('Runtime.evaluate', { expression: '1' }), PING_WAIT_MS, { mode: 'null' })) !== null
 
@@ -154,6 +173,8 @@ export async function openViewPage({ partition, dialogs, equipper, onChange, onP
   function ask<T>(answer: Promise<T>, ms: number, own = session): Promise<T> {
     const late = { code: 'PAGE_TIMEOUT', message: `页面无响应（${ms}ms）；可重试，或用 browser_navigate 重新打开` }
     return wait(answer, ms, late).catch((error) => {
+      if (codeOf(error) === late.code && progress.sendsForm)
+        throw codedError(FORM_PENDING.errorCode, FORM_PENDING.error)
       if (codeOf(error) === late.code)
         revival ??= revive(own).finally(() => {
           revival = undefined
@@ -178,6 +199,7 @@ export async function openViewPage({ partition, dialogs, equipper, onChange, onP
     update,
     wait,
     ask,
+    formIsAnswered,
     answers,
     prepareToLeave,
     revived: async () => revival,
