@@ -89,6 +89,15 @@ export function createSessionRemoteTransport(deps: SessionRemoteTransportDeps) {
   const withSessionWorktree = async (sessionId: string, target: SshTarget) =>
     (await findOwnFolder(sessionId, target)) ?? target
 
+  /** What a turn writes there would be missing from a copy that is made later. */
+  async function keepInProject(sessionId: string, target: SshTarget) {
+    const ssh = sshPool.getConnectedManager(target)
+    if (!ssh) return
+    await keepSessionInProject(ssh, repoRemotePathOf(target.remotePath), sessionId).catch((error) =>
+      log(`session worktree: ${messageOf(error)}`),
+    )
+  }
+
   /** False when the user has to connect by hand. */
   async function connect(target: SshTarget): Promise<boolean> {
     deps.buildRemoteGatewayPackContext().catch(() => {}) // made meanwhile; whoever needs it hears of a failure
@@ -136,6 +145,7 @@ export function createSessionRemoteTransport(deps: SessionRemoteTransportDeps) {
     await acquire(lease)
     const own = await findOwnFolder(sessionId, target)
     Object.assign(lease, { target: own ?? target, isOwnFolder: own !== null })
+    if (own && !isWorktreeOf(sessionId, own)) await keepInProject(sessionId, own)
     const started = ensureDaemon(lease.target)
     started.catch((error) => log(`session remote lease gateway: ${messageOf(error)}`))
     await withTimeout(started, DAEMON_WAIT_MS, { mode: 'null' })
@@ -202,12 +212,8 @@ export function createSessionRemoteTransport(deps: SessionRemoteTransportDeps) {
     async function take(hold: Hold) {
       turnHolds.set(hold, sessionId)
       if (!(await connect(hold.target)) || !turnHolds.has(hold)) return
-      const ssh = sshPool.getConnectedManager(hold.target)
       if (isWorktreeOf(sessionId, hold.target)) await withSessionWorktree(sessionId, hold.target)
-      else if (ssh)
-        await keepSessionInProject(ssh, repoRemotePathOf(hold.target.remotePath), sessionId).catch((error) =>
-          log(`session worktree: ${messageOf(error)}`),
-        )
+      else await keepInProject(sessionId, hold.target)
       // Until the daemon answers, the tools go over SFTP.
       ensureDaemon(hold.target).catch((error) => log(`session remote lease gateway: ${messageOf(error)}`))
       await acquire(hold)

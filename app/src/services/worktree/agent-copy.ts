@@ -22,22 +22,23 @@ const SESSION_FILES = ['/.gitignore', '/index.sqlite*', '/terminals/', '/tool-ou
 // `git worktree prune` would also forget the user's own worktrees on a disk that is not mounted.
 const FORGET = `forget() { quietly git worktree remove --force --force "$PWD/$wt" || true; }`
 
-const KEEP_IN_PROJECT = `
+const IGNORE_COPIES = `
   ignores=${WORKTREES_DIR}/.gitignore note=\${wt%/*}/${IN_PROJECT_NOTE}
-  ignore_copies() { [ -e $ignores ] || [ -h $ignores ] || { mkdir -p ${WORKTREES_DIR}; echo '*' > $ignores; }; }
-  keep_in_project() {
-    [ $state != missing ] || { ignore_copies && mkdir -p "\${wt%/*}" && : > "$note"; } 2> /dev/null || true
-  }`
+  ignore_copies() { [ -e $ignores ] || [ -h $ignores ] || { mkdir -p ${WORKTREES_DIR}; echo '*' > $ignores; }; }`
+
+const KEEP_IN_PROJECT = `${IGNORE_COPIES}
+  [ $state = missing ] || exit 0
+  ignore_copies
+  mkdir -p "\${wt%/*}"
+  : > "$note"`
 
 // Below the top of a repository a copy would hold other files under the workspace's names.
-const ENSURE = `${FORGET} ${KEEP_IN_PROJECT}
+const ENSURE = `${FORGET} ${IGNORE_COPIES}
   base_ref=$1 checkout=$2 user=$3
   shift 3
-  of_session=$#
-  have_none() { [ $of_session = 0 ] || keep_in_project; answer "$1"; }
   note_use() { [ -z "$user" ] || echo "$user" > "\${wt%/*}/${USED_NOTE}" || true; }
-  place=$(git rev-parse --is-inside-work-tree --show-prefix 2> /dev/null) || have_none WT_NOT_GIT
-  [ "$place" = true ] || have_none WT_NOT_TOP
+  place=$(git rev-parse --is-inside-work-tree --show-prefix 2> /dev/null) || answer WT_NOT_GIT
+  [ "$place" = true ] || answer WT_NOT_TOP
   if [ $state = stray ] && quietly rmdir "$wt"; then state=missing; fi
   [ $state = missing ] || note_use
   [ $state != live ] || answer WT_REUSED "$(cat "$admin/zolvar-base" 2> /dev/null)"
@@ -53,7 +54,7 @@ const ENSURE = `${FORGET} ${KEEP_IN_PROJECT}
   else
     [ ! -e "$note" ] || answer WT_IN_PROJECT
     base=$(commit_of "$base_ref")
-    [ "$base" ] || have_none WT_BAD_BASE
+    [ "$base" ] || answer WT_BAD_BASE
     add --force --force -b "$branch" "$wt" "$base"
     began=$base
   fi
@@ -200,7 +201,7 @@ export async function ensureCopy(copy: Copy, baseRef: string, { empty = false } 
 
 /** For a session that is going to work there, unless it has a copy already. */
 export async function keepInProject(copy: Copy) {
-  await askCopy(copy, `${KEEP_IN_PROJECT}\n  keep_in_project`, [], timeLimitOf(copy))
+  await askCopy(copy, KEEP_IN_PROJECT, [], timeLimitOf(copy))
 }
 
 /** Half a checkout is removed, or its cut files would be archived as the worker's. */

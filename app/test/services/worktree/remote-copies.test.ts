@@ -14,6 +14,7 @@ import {
 } from '../../../src/services/worktree/remote/remote-run-worktree.ts'
 import {
   ensureRemoteWorktree,
+  keepSessionInProject,
   remoteWorktreeBranch,
   remoteWorktreePath,
 } from '../../../src/services/worktree/remote/remote-worktree.ts'
@@ -96,11 +97,12 @@ testSsh(
   },
 )
 
-test('a session that began where there was nothing to copy stays with its work, and the next one gets a copy', async () => {
+test('a session that has worked in the project stays with its work, and the next one gets a copy', async () => {
   const host = shellHost().session
   const repoPath = tempDir()
   const enter = (sessionId: string) => ensureRemoteWorktree(host, { repoPath, sessionId })
   expect(await enter('s')).toMatchObject({ reason: 'WT_NOT_GIT' })
+  await keepSessionInProject(host, repoPath, 's')
   runScript(repoPath, 'git init -q; echo a > a.txt; git add .; git commit -qm first; echo later > b.txt')
   expect(runScript(repoPath, 'git ls-files')).toBe('a.txt\n')
   expect(await enter('s')).toMatchObject({ reason: 'WT_IN_PROJECT' })
