@@ -11,7 +11,7 @@ import type {
   AgentServiceTaskRejection,
   AgentServiceTaskReport,
 } from '../agent/turn/agent-service-task.ts'
-import { claimSessionTurn } from '../agent/turn/session-turns.ts'
+import { askerOf, claimSessionTurn, stopSessionTurn } from '../agent/turn/session-turns.ts'
 import { codedError } from '../foundation/base/coded-error.ts'
 import { randomSuffix } from '../foundation/base/random-suffix.ts'
 import { oneLine, trimmed } from '../foundation/base/unknown-value.ts'
@@ -187,7 +187,7 @@ export class AgentService extends EventEmitter<{ event: [AgentServiceEvent] }> {
   /** The request stays active until its executor completes it. */
   stopTask({ requestId, sessionId, reason }: { requestId?: string; sessionId?: string; reason?: string }) {
     const request = requestId ? this.#active.get(requestId) : this.#firstOf(sessionId)
-    if (!request) return { ok: false, error: '任务未运行' }
+    if (!request) return this.#stopOtherTurn(requestId ? '' : sessionId)
     if (!request.isHandedOver) {
       this.completeTask({ requestId: request.requestId, status: 'stopped' })
       return { ok: true }
@@ -197,6 +197,12 @@ export class AgentService extends EventEmitter<{ event: [AgentServiceEvent] }> {
     request.status = 'stopping'
     this.#emitEvent('task.stopping', request)
     return { ok: true }
+  }
+
+  /** One that was begun in the window, say. Whoever is away from it may have all the more reason. */
+  #stopOtherTurn(sessionId = '') {
+    if (stopSessionTurn(sessionId)) return { ok: true }
+    return { ok: false, error: askerOf(sessionId) ? '这一轮只能在发起它的页面上停止' : '任务未运行' }
   }
 
   #firstOf(sessionId?: string) {

@@ -164,13 +164,18 @@ const pausedTurns = new Map<string, { turnId: string; page: AbortSignal }>()
  * False when another turn has the session, or has ended the paused one. The page's own turns are its affair, and end when
  * it goes away.
  */
-export function beginPageTurn({ sessionId, turnId, taskId, purpose }: PageTurnRequest, gone: AbortSignal) {
+export function beginPageTurn(
+  { sessionId, turnId, taskId, purpose }: PageTurnRequest,
+  gone: AbortSignal,
+  stop?: TurnClaim['stop'],
+) {
   if (purpose === 'recovery' && hasPausedTurn(sessionId)) return false
   const { promise: hasBegun, resolve } = Promise.withResolvers<boolean>()
   let isRunning = false
   const turn = claimSessionTurn(sessionId, {
     asker: { kind: 'user' },
     group: taskId || gone,
+    stop,
     start() {
       isRunning = true
       const paused = pausedTurns.get(sessionId)

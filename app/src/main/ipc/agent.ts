@@ -71,7 +71,11 @@ export function createAgentHandlers(deps: AgentIpcDeps) {
       })
     },
     'agent:rust-loop-cancel': (_page, request) => sessionRuns.cancel(request),
-    'agent:begin-turn': (page, request) => beginPageTurn(request, page.gone),
+    'agent:begin-turn'(page, request) {
+      const { sessionId, taskId: requestId = '' } = request
+      const cancel = { requestId, sessionId, reason: '手机端停止' }
+      return beginPageTurn(request, page.gone, () => page.send('agent-service:cancel-task', cancel))
+    },
     'agent:end-turn': (_page, request) => endPageTurn(request),
     'agent:stop-background-turn': (_page, { sessionId }) => stopSessionTurn(sessionId),
     'agent:retry-tool': (page, request) => segments.retryTool(request, createToolBridge(page)),

@@ -51,7 +51,8 @@ export function initAgentLoopUI(): void {
 
 /** A task that waits for its model to come back, or was lost in a reload of the page, has no run, and must end too. */
 function cancelTask({ requestId, sessionId }: AgentServiceTaskCancel) {
-  if (sessionActiveRuns.has(sessionId)) stopAgentRun(sessionId)
+  if (!requestId || sessionActiveRuns.has(sessionId))
+    stopAgentRun(sessionId) // without a task it is the user's own turn
   else if (getAgentContinueState(sessionId)?.turn.agentServiceRequestId === requestId) void giveUpPausedTurn(sessionId)
   else if (!inHand.has(requestId)) bridge.agentServiceTaskCompleted?.({ requestId, sessionId, status: 'stopped' })
 }

@@ -35,6 +35,7 @@ test('a phone follows, sends and stops the turns of the desktop, also across a l
       { reasoning: 'First I read it.', toolCalls: [{ name: 'fs_read_file', args: { filePath: 'note.txt' } }] },
       { text: 'It says <b>milk</b>', holdEnd: sent.promise },
       { text: 'Never ends', holdEnd: never },
+      { text: 'Begun at the desk', holdEnd: never },
       { text: 'Ended while away', holdEnd: missed.promise },
       { text: 'Lost in a reload', holdEnd: never },
     ],
@@ -74,6 +75,10 @@ test('a phone follows, sends and stops the turns of the desktop, also across a l
   await shows('.msg-answer-pending', 'Never ends')
   await page.tap('#stop')
   await shows('#voice-toast', '任务已停止')
+  await send(app.page, 'Work on')
+  await shows('.msg-answer-pending', 'Begun at the desk')
+  await page.tap('#stop')
+  await shows('#send')
 
   // The phone sleeps through the end, and wakes with a socket that only looks open.
   await phone.send('One more')
