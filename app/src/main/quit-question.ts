@@ -1,5 +1,5 @@
 // Closing a window that has no tray to go to ends the program. The user is asked first when work would be lost.
-import { hasActiveRuns } from '../foundation/core-client/run-cancel.ts'
+import { isAnyTurnUnderWay } from '../agent/turn/session-turns.ts'
 import type { AppWindow, Page } from '../services/shell/shell.ts'
 import type { TerminalPool } from '../services/terminal/terminal-pool.ts'
 
@@ -26,7 +26,7 @@ export function createQuitQuestion() {
   async function mayQuit(window: Pick<AppWindow, 'ask' | 'show'>): Promise<boolean> {
     if (asking) return false
     const hasEdits = pageWithEdits && !pageWithEdits.gone.aborted
-    const losses = [hasActiveRuns() && TEXTS.turn, runsPrograms() && TEXTS.terminal, hasEdits && TEXTS.edits]
+    const losses = [isAnyTurnUnderWay() && TEXTS.turn, runsPrograms() && TEXTS.terminal, hasEdits && TEXTS.edits]
     const [text, ...others] = losses.filter((loss) => loss !== false && loss !== null)
     if (!text) return true
     asking = true

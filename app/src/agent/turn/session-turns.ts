@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { tryFileLock } from '../../foundation/base/file-lock.ts'
 import { fileNameOf } from '../../foundation/base/file-name.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
+import { hasActiveRuns } from '../../foundation/core-client/run-cancel.ts'
 import { createAbortError } from '../../foundation/llm/llm-reconnect-retry.ts'
 
 const LOCK_POLL_MS = 200
@@ -118,6 +119,9 @@ export async function takeSessionTurn(
 }
 
 const runningTurn = (sessionId: string) => sessions.get(sessionId)?.turns.find(({ isRunning }) => isRunning)
+
+/** A turn is more than the runs in it: it is prepared before them, and judged after them. */
+export const isAnyTurnUnderWay = () => hasActiveRuns() || sessions.size > 0
 
 export const askerOf = (sessionId: string): TurnAsker | undefined => runningTurn(sessionId)?.asker
 

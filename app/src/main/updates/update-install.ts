@@ -2,11 +2,11 @@
 
 import { existsSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { isAnyTurnUnderWay } from '../../agent/turn/session-turns.ts'
 import { APP_VERSION } from '../../foundation/base/app-version.ts'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { codeOf, messageOf } from '../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
-import { hasActiveRuns } from '../../foundation/core-client/run-cancel.ts'
 import type { Log } from '../../foundation/logs/log.ts'
 import type { AppWindow } from '../../services/shell/shell.ts'
 import type { DownloadedUpdate } from '../../services/update/auto-updater.ts'
@@ -26,7 +26,7 @@ import { launchUpdateBootstrap, startInstaller } from '../../services/update/upd
 import type { UpdateStates } from './update-state.ts'
 
 const QUIT_DELAY_MS = 800
-const IDLE_CHECK_MS = 1000
+const IDLE_CHECK_MS = 500
 const UI_THEME_READ_TIMEOUT_MS = 1500
 const THEME_KEY = 'zolvia.theme.v1'
 
@@ -53,6 +53,11 @@ export interface UpdateInstallDeps {
   dropPendingUpdate(): void
 }
 
+/** A goal's next round begins a moment after the one before. */
+async function untilIdle() {
+  for (let quiet = 0; quiet < 2; quiet = isAnyTurnUnderWay() ? 0 : quiet + 1) await sleep(IDLE_CHECK_MS)
+}
+
 export function createUpdateInstall(deps: UpdateInstallDeps) {
   const { log, platform, sendUpdateUiState } = deps
   /** From the request until it has failed, or until the program's end. */
@@ -73,8 +78,8 @@ export function createUpdateInstall(deps: UpdateInstallDeps) {
     if (exitCode !== 0) throw codedError(FAILED, `自动安装失败（${reason}）`)
 
     // The password may have taken minutes, and the user, a plan or a phone may have started a task meanwhile.
-    if (hasActiveRuns()) sendUpdateUiState('installing', WAITING)
-    while (hasActiveRuns()) await sleep(IDLE_CHECK_MS)
+    if (isAnyTurnUnderWay()) sendUpdateUiState('installing', WAITING)
+    await untilIdle()
     log.info(systemdRun ? 'deb 安装完成，正在用独立进程树重启应用' : 'deb 安装完成，正在重启应用')
     const { ok, command } = await (systemdRun ? relaunchInCleanTree(systemdRun, exePath) : relaunchInOwnTree(exePath))
     if (!ok) throw codedError(FAILED, `安装已完成，但自动重启失败；可手动启动：${command}`)

@@ -1,9 +1,9 @@
 import { appendFileSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { claimSessionTurn } from '../../../src/agent/turn/session-turns.ts'
 import type { UpdateUiState } from '../../../src/bridge/channels/updates.ts'
 import { APP_VERSION } from '../../../src/foundation/base/app-version.ts'
-import { clearRunAbortController, ensureRunAbortController } from '../../../src/foundation/core-client/run-cancel.ts'
 import { loadAppConfig } from '../../../src/main/app-config.ts'
 import { type AppUpdaterDeps, createAppUpdater } from '../../../src/main/updates/app-updater.ts'
 import { createAutoUpdater } from '../../../src/services/update/auto-updater.ts'
@@ -134,14 +134,14 @@ test('one install at a time; its failure stays in view until the next attempt, w
     .toMatch(/^安装已完成，但自动重启失败；可手动启动：\/bin\/false --user/)
   expect(updater.quit).not.toHaveBeenCalled()
 
-  ensureRunAbortController('begun-while-the-password-was-asked')
+  const turn = claimSessionTurn('begun-while-the-password-was-asked', { asker: { kind: 'user' }, start() {} })
   vi.mocked(linux.relaunchInCleanTree).mockClear()
   await updater.installPendingUpdate()
   await expect
     .poll(updater.last)
     .toMatchObject({ phase: 'installing', message: expect.stringContaining('任务结束后重启') })
   expect(linux.relaunchInCleanTree).not.toHaveBeenCalled()
-  clearRunAbortController('begun-while-the-password-was-asked')
+  turn[Symbol.dispose]()
   await expect.poll(() => updater.quit, { timeout: 10_000 }).toHaveBeenCalledOnce()
 })
 
