@@ -61,9 +61,12 @@ export function createTerminalSink(
     reset() {
       last = ''
     },
-    /** Shows the final text when no increment has brought it: one that was put together after the last round. */
+    /**
+     * Shows what no increment has brought of the final text, which may be put together after the last round. It may also
+     * begin with the text of an earlier round, which has been shown.
+     */
     complete(text: string) {
-      if (text.trim() !== last.trim()) this.push(text)
+      if (!last.trim() || !text.trim().endsWith(last.trim())) this.push(text)
     },
   }
 }
