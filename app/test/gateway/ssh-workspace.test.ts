@@ -85,8 +85,10 @@ testSsh('a session on an SSH host reads, writes, searches and runs as one on thi
     ['fs.grep', { pattern: 'needle' }, { matches: { length: 6 } }],
     ['fs.grep', { pattern: 'need.e', regex: true, path: 'src', context: 1 }, { matches: { length: 2 } }],
     ['fs.grep', { pattern: 'need.e' }, { matches: [] }],
+    ['fs.grep', { pattern: 'needle', glob: 'src' }, { matches: { length: 2 } }],
     ['fs.grep', { pattern: 'NEEDLE', caseInsensitive: true, glob: '*.md', count: true }, { count: 3 }],
     ['fs.glob', { pattern: '**/*.md' }, { files: ['README.md', '中文/说明.md'] }],
+    ['fs.glob', { pattern: '中文/' }, { files: ['中文/说明.md'] }],
     ['host.exec', { command: 'pwd; echo "it\'s" >&2; exit 3', cwd: 'src' }, { code: 3, stdout: '<root>/src' }],
     ['host.exec', { command: 'cat crlf.txt', waitMs: 5000 }, { code: 0, stdout: 'one\r\nTWO\r\nthree' }],
   ] as [string, object, object][]) {

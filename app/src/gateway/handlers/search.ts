@@ -1,9 +1,11 @@
 // Content and name searches in the call's workspace, wherever it is.
 
+import { stat } from 'node:fs/promises'
 import { join, relative, resolve } from 'node:path'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { splitLocalGlob } from '../../foundation/workspace/host-local.ts'
 import { assertAllowedPath } from '../../foundation/workspace/path-policy.ts'
+import type { RemoteFs } from '../../services/files/remote-fs.ts'
 import { type GrepOptions, globWorkspace, grepWorkspace } from '../../services/files/search.ts'
 import { hostWentAway } from '../../services/ssh/ssh-connection-pool.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../handler-deps.ts'
@@ -43,9 +45,11 @@ export function createSearchHandlers({
       assertFsReadEnabled()
       const options = foldGrepParams(params)
       const target = resolveFsTarget(params.path)
-      if (target.remote) return (await target.remote.grep(options)) ?? noHost()
+      const { remote } = target
+      if (remote) return (await remote.grep(await withFolderAsPath(options, isFolderOn(remote)))) ?? noHost()
       const root = assertAllowedPath(target.explicitLocal ? target.path : workspaceRoot(), readRootsForCall())
-      return grepHere(root, { ...options, path: target.explicitLocal ? undefined : options.path })
+      const here = { ...options, path: target.explicitLocal ? undefined : options.path }
+      return grepHere(root, await withFolderAsPath(here, isFolderIn(root)))
     },
 
     async 'fs.glob'({ pattern: given, maxResults }: { pattern?: string; maxResults?: number }) {
@@ -55,11 +59,37 @@ export function createSearchHandlers({
       if (here)
         return globWorkspace(assertAllowedPath(here.root, readRootsForCall()), { pattern: here.pattern, maxResults })
       const remote = getRemoteFs()
-      if (remote) return (await remote.glob({ pattern, maxResults })) ?? noHost()
-      return globWorkspace(assertAllowedPath(workspaceRoot(), readRootsForCall()), { pattern, maxResults })
+      if (remote)
+        return (await remote.glob({ pattern: await insideFolder(pattern, isFolderOn(remote)), maxResults })) ?? noHost()
+      const root = assertAllowedPath(workspaceRoot(), readRootsForCall())
+      return globWorkspace(root, { pattern: await insideFolder(pattern, isFolderIn(root)), maxResults })
     },
   } satisfies RpcHandlers
 }
+
+type IsFolder = (path: string) => Promise<boolean>
+
+const isFolderIn =
+  (root: string): IsFolder =>
+  async (path) =>
+    (await stat(resolve(root, path)).catch(() => null))?.isDirectory() === true
+
+const isFolderOn =
+  (remote: RemoteFs): IsFolder =>
+  async (path) =>
+    (await remote.stat(path).catch(() => null))?.isDirectory === true
+
+const WILDCARD_RE = /[*?[{!,]/
+
+/** A glob is about files: `src` alone would find nothing, and the agent would take it that nothing is there. */
+async function withFolderAsPath(options: GrepOptions, isFolder: IsFolder): Promise<GrepOptions> {
+  const { glob, path } = options
+  if (!glob || path || WILDCARD_RE.test(glob) || !(await isFolder(glob))) return options
+  return { ...options, path: glob, glob: undefined }
+}
+
+const insideFolder = async (pattern: string, isFolder: IsFolder) =>
+  !WILDCARD_RE.test(pattern) && (await isFolder(pattern)) ? `${pattern.replace(/\/+$/, '')}/**` : pattern
 
 /** A folder of this machine may have the same path; what it holds is no answer. */
 function noHost(): never {

@@ -257,7 +257,8 @@ export function excludedFolders(scope: string): string[] {
 export function globBelow(root: string, glob: string): string {
   const text = (path.sep === '/' ? glob : glob.replaceAll('\\', '/')).trim().replace(/^(?:\.\/)+/, '/')
   const folder = root.replaceAll(path.sep, '/').replace(/\/$/, '')
-  return text.startsWith(`${folder}/`) ? text.slice(folder.length) : text
+  const below = text.startsWith(`${folder}/`) ? text.slice(folder.length) : text
+  return /^[^{}]*\*[^{}]*,[^{}]*\*[^{}]*$/.test(below) ? `{${below.split(/\s*,\s*/).join(',')}}` : below // `*.ts, *.tsx`
 }
 
 /**

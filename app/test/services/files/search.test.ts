@@ -65,6 +65,7 @@ test.each([
   [{ pattern: 'alpha', glob: '*.ts', path: 'src/deep/a' }, 'src/deep/a/a/x.ts:1'],
   [{ pattern: 'alpha', path: 'src/two.js' }, 'src/two.js:1'],
   [{ pattern: 'gamma' }, ''],
+  [{ pattern: 'alpha', glob: '*.js, *.tmp' }, 'junk.tmp:1 keep.tmp:1 src/two.js:1'],
   [{ pattern: 'alpha', glob: '!**/deep/**' }, 'keep.tmp:1 src/one.ts:1 src/two.js:1 sub/only-here.txt:1'],
   [{ pattern: 'made by tools' }, '.gitignore:1'],
   [{ pattern: 'gamma', path: '.github' }, '.github/workflows/ci.yml:1'],
