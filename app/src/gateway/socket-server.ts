@@ -11,6 +11,7 @@ import type { Server as HttpServer, IncomingMessage } from 'node:http'
 import { createServer, type Server, type Socket } from 'node:net'
 import { join } from 'node:path'
 import type { RawData, WebSocket } from 'ws'
+import { birthOf } from '../foundation/base/birth-of.ts'
 import { failureOf } from '../foundation/base/coded-error.ts'
 import { tokensMatch } from '../foundation/base/same-secret.ts'
 import { messageOf } from '../foundation/base/unknown-value.ts'
@@ -89,6 +90,7 @@ export function createSocketServer({ endpoint, userDataPath, log, getHandlers, i
   }
 
   async function listenUnix(listener: Server, path: string) {
+    const found = birthOf(path)
     const busy = await isEndpointListening(endpoint)
     if (server !== listener) return // stopped meanwhile
     if (busy) {
@@ -97,7 +99,7 @@ export function createSocketServer({ endpoint, userDataPath, log, getHandlers, i
       forgetServers()
       return
     }
-    if (removeStaleUnixSocket(endpoint)) log(`清掉上次残留的 gateway socket: ${path}`)
+    if (birthOf(path) === found && removeStaleUnixSocket(endpoint)) log(`清掉上次残留的 gateway socket: ${path}`)
     listener.listen(path, () => {
       ownsSocketFile = true
       restrictSocketFile(endpoint)

@@ -1,8 +1,9 @@
 // One main process for a data directory: a second launch tells the first to show its window.
-import { lstatSync, openSync, rmSync } from 'node:fs'
+import { openSync, rmSync } from 'node:fs'
 import { connect, createServer } from 'node:net'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { birthOf } from '../foundation/base/birth-of.ts'
 import { fieldsOf, messageOf } from '../foundation/base/unknown-value.ts'
 import type { Log } from '../foundation/logs/log.ts'
 import { yieldForeground } from '../services/shell/windows/user32.ts'
@@ -27,7 +28,7 @@ export async function claimSingleInstance(deps: SingleInstanceDeps): Promise<'pr
   const { userData, log } = deps
   try {
     const address = addressOf(userData)
-    const probed = birthOf(address)
+    const probed = socketBirth(address)
     let probe = await notifyRunningInstance(address, PROBE_IDLE_MS)
     if (probe === 'abandoned') {
       // So is one that is just being opened. The wait differs, so that of several launches one is first to look again.
@@ -36,7 +37,7 @@ export async function claimSingleInstance(deps: SingleInstanceDeps): Promise<'pr
     }
     if (probe === 'told') return 'duplicate'
     // Another launch may have put its own socket in that place meanwhile.
-    if (probe === 'abandoned' && birthOf(address) === probed) rmSync(address, { force: true })
+    if (probe === 'abandoned' && socketBirth(address) === probed) rmSync(address, { force: true })
     if (await listen(address, deps)) {
       log.info('单实例管道已就绪')
       return 'primary'
@@ -56,9 +57,8 @@ function addressOf(userData: string): string {
   return `/proc/self/fd/${openSync(userData, 'r')}/${SOCKET_FILE}` // the same file by a shorter way
 }
 
-/** Tells a socket's file from one that has taken its place. A pipe has none, and ends with its process. */
-const birthOf = (address: string) =>
-  process.platform === 'win32' ? undefined : lstatSync(address, { bigint: true, throwIfNoEntry: false })?.ctimeNs
+/** A pipe has no file, and ends with its process. */
+const socketBirth = (address: string) => (process.platform === 'win32' ? undefined : birthOf(address))
 
 /** A socket is abandoned when the process that listened on it was killed. */
 function notifyRunningInstance(address: string, idleMs: number): Promise<'told' | 'abandoned' | 'nobody'> {

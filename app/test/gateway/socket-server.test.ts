@@ -130,6 +130,16 @@ test('one gateway holds the socket; a file left by a crash is replaced', async (
   expect(third.log).toContain(`清掉上次残留的 gateway socket: ${join(userDataPath, 'gateway.sock')}`)
 })
 
+test('of two that start at the same moment after a crash one gets the socket, and the other leaves it', async () => {
+  const userDataPath = tempHome()
+  writeFileSync(join(userDataPath, 'gateway.sock'), '') // refuses connections as an abandoned socket does
+  const both = [startGateway(userDataPath), startGateway(userDataPath)]
+  const listening = () => both.map(({ gateway }) => gateway.getInfo().listening).sort()
+  await expect.poll(listening).toEqual([false, true])
+  await both.find(({ gateway }) => !gateway.getInfo().listening)?.gateway.stop()
+  expect(existsSync(join(userDataPath, 'gateway.sock'))).toBe(true)
+})
+
 test('a port that is none leaves the gateway working in its process', async () => {
   vi.stubEnv('ZOLVIA_GATEWAY_PORT', '70000')
   const { gateway, log } = startGateway(join(tempHome(), 'data'))
