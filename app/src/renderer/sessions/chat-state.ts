@@ -2,7 +2,7 @@
 
 import type { MessageMeta } from '../../foundation/messages/message-meta.ts'
 import type { AgentRunEvent, LiveRunState, TraceEntry } from '../../foundation/messages/run-events.ts'
-import { readStored, writeStored } from '../core/stored-keys.ts'
+import { onStoredByOtherTab, readStored, writeStored } from '../core/stored-keys.ts'
 import { switchSessionArtifacts } from '../panes/files/lifecycle.ts'
 import { $ } from '../ui/dom.ts'
 import { bindComposerDraft, restoreComposerDrafts } from './composer-drafts.ts'
@@ -27,7 +27,11 @@ export function initChatState() {
   currentSessionId = readStored('activeSession') || LEGACY_SESSION
   messagesOwnerSessionId = currentSessionId
   restoreComposerDrafts(currentSessionId)
+  onStoredByOtherTab('activeSession', () => addEventListener('pagehide', storeActiveSession))
 }
+
+/** A tab that is loaded again shows its own conversation, not the one that was opened last in another tab. */
+const storeActiveSession = () => writeStored('activeSession', currentSessionId)
 
 // ---- The viewed session ------------------------------------------------------------------------------------------
 
@@ -41,7 +45,7 @@ export function setCurrentSessionId(id: string) {
   currentSessionId = id
   switchSessionArtifacts(previous)
   bindComposerDraft(id)
-  writeStored('activeSession', id)
+  storeActiveSession()
 }
 
 let sessionSwitchGeneration = 0

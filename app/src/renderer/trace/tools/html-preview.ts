@@ -4,6 +4,7 @@
 import { trimmedString } from '../../../foundation/base/unknown-value.ts'
 import type { TraceTool } from '../../../foundation/messages/run-events.ts'
 import { gatewayCall } from '../../core/gateway.ts'
+import { withSessionRpcScope } from '../../core/rpc-scope.ts'
 import { openArtifactFileAtLine } from '../../panes/files/open-file.ts'
 import { t } from '../../ui/i18n.ts'
 import { newElement, setLabel } from '../elements.ts'
@@ -12,7 +13,8 @@ const HTML_PREVIEW_MAX_BYTES = 400 * 1024
 
 async function readWholeFile(filePath: string): Promise<string> {
   try {
-    const { data, truncated } = await gatewayCall('fs.read_file', { filePath, maxBytes: HTML_PREVIEW_MAX_BYTES })
+    const file = withSessionRpcScope({ filePath, maxBytes: HTML_PREVIEW_MAX_BYTES })
+    const { data, truncated } = await gatewayCall('fs.read_file', file)
     return truncated ? '' : data
   } catch {
     return '' // gone or out of reach: the line stays without a preview

@@ -7,6 +7,7 @@ import { pageReady } from '../../../../fixtures/desktop/desktop-program.ts'
 import { skipWithoutBrowser } from '../../../../fixtures/desktop/needs-browser.ts'
 import { startWebServer } from '../../../../fixtures/desktop/web-server.ts'
 import { until } from '../../../../fixtures/waiting.ts'
+import { newChat } from '../../../sessions/session-steps.ts'
 import { startInFolder } from '../files-steps.ts'
 import { editorText, saveButton, storedDraftTexts, typeAtEnd } from './editor-steps.ts'
 
@@ -50,6 +51,7 @@ test('a tab keeps its unsaved and unsent text over a reload, whatever another on
   await until(() => editorText(third)).toBe('one\na word')
   await typeAtEnd(third, '!')
   await until(async () => (await storedDraftTexts(third)).sort()).toEqual(['one\na word!', 'one\nlong work'])
+  await newChat(third) // the second one does not follow there
   await first.close()
   await second.reload()
   await until(() => editorText(second)).toBe('one\nlong work')
