@@ -112,17 +112,23 @@ async function leaveDeletedSession(sessionId: string) {
   cleanupSessionViewState(sessionId) // leaving it has made a record again
 }
 
-async function workLeftOnHosts(sessionIds: readonly string[]): Promise<string> {
-  const { fileCount, places, isUnread } = await readUnappliedWork(sessionIds)
-  return (
-    (fileCount ? t('delete_copy_work', fileCount, places.join('\n')) : '') + (isUnread ? t('delete_copy_unknown') : '')
-  )
+let isAsking = false
+
+/** Asks once, however often the button is pressed while the hosts are being read. */
+async function confirmLoss(question: string, sessionIds: readonly string[]): Promise<boolean> {
+  if (isAsking) return false
+  isAsking = true
+  try {
+    const { fileCount, places, isUnread } = await readUnappliedWork(sessionIds)
+    const work = fileCount ? t('delete_copy_work', fileCount, places.join('\n')) : ''
+    return await confirmDialog(question + work + (isUnread ? t('delete_copy_unknown') : ''))
+  } finally {
+    isAsking = false
+  }
 }
 
 export async function deleteSession(sessionId: string) {
-  if (!gwState.authed) return
-  if (await confirmDialog(t('delete_chat_confirm') + (await workLeftOnHosts([sessionId]))))
-    await purgeSessions([sessionId])
+  if (gwState.authed && (await confirmLoss(t('delete_chat_confirm'), [sessionId]))) await purgeSessions([sessionId])
 }
 
 /** Only the sessions that the folder lists go; the workspace on disk is not touched. */
@@ -131,7 +137,7 @@ export async function removeHistoryFolder(folder: HistoryFolder) {
   if (!gwState.authed) return
   const sessionIds = sessions.map(({ id }) => id)
   const question = t('remove_folder_confirm', historyFolderLabel(folder), sessions.length)
-  if (!(await confirmDialog(question + (await workLeftOnHosts(sessionIds))))) return
+  if (!(await confirmLoss(question, sessionIds))) return
   await purgeSessions(sessionIds)
   forgetHistoryFolder(key)
 }
