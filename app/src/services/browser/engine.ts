@@ -27,7 +27,7 @@ export const FORM_PENDING = {
   ok: false,
   errorCode: 'FORM_PENDING',
   error: '表单已经提交，服务器还没有答复：不要再次提交，也不要重新打开页面；稍后再用 browser_snapshot 查看结果',
-  retryable: true,
+  retryable: false, // a click that is tried again by itself would hit the page that comes
 }
 
 /** How long a call waits for that answer, unless it says so itself. */

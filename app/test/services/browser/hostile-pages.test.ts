@@ -25,7 +25,9 @@ test.each(ENGINES)('%s outlives pages that hang, never load, open windows or los
   await expectStillUsable()
 
   await open('/hang')
-  await attempt('click', { selector: '#spin', timeoutMs: 1000 })
+  expect(await attempt('click', { selector: '#spin', timeoutMs: 1000 })).toMatchObject({
+    error: expect.stringContaining('可能已经执行'),
+  })
   await expectStillUsable()
 
   expect(await attempt('navigate', { url: `${site.origin}/endless`, timeoutMs: 1000 })).toMatchObject({ ok: false })

@@ -1,6 +1,7 @@
 // What the agent does to a page's elements, through the driver's real input; a page script where that won't do.
 
 import { basename } from 'node:path'
+import { stripVTControlCharacters } from 'node:util'
 import { codedError } from '../../../foundation/base/coded-error.ts'
 import { messageOf, textOf } from '../../../foundation/base/unknown-value.ts'
 import { hasTarget, normalizeClickButton, normalizeClickCount, numberOr, scrollOffsetOf } from '../call-args.ts'
@@ -82,11 +83,12 @@ export async function click(call: PageCall, args: ClickArgs) {
     else await target.locator.click({ ...how, force: args.force === true, ...limitsOf(call) })
   } catch (error) {
     call.signal?.throwIfAborted()
-    const reason = messageOf(error) || '点击失败'
+    const reason = stripVTControlCharacters(messageOf(error)) || '点击失败' // the driver colours its log
     if (reason.includes('click action done')) {
       call.record('click', actedOn(args, target))
       return { ok: true, ...how, clickedVia: 'locator', ...target.place, note: STILL_LOADING }
     }
+    if (/performing click action\s*$/.test(reason)) throw codedError('PAGE_TIMEOUT', reason) // the page is busy with it
     call.record('click', { ok: false, error: reason })
     throw await clickFailure(call, args, target, reason)
   }

@@ -1,5 +1,6 @@
 // The way of a call to an engine: which one runs it, when the other takes over, and what the session remembers of it.
 
+import { codedError } from '../../../foundation/base/coded-error.ts'
 import { createKeyedQueue } from '../../../foundation/base/keyed-queue.ts'
 import { codeOf, messageOf } from '../../../foundation/base/unknown-value.ts'
 import { getStopOfCall } from '../../../foundation/core-client/run-cancel.ts'
@@ -47,6 +48,9 @@ const LOOKS: ReadonlySet<PageOperation> = new Set([
 ])
 const WORK_LOST =
   '页面已重新加载（会话被切换，或换了引擎）：此前填写的内容和操作不在其中；已经提交的表单（如订单、付款）可能已经生效，重做之前先在网站上核实'
+/** A page may be busy with the very thing that a click has set off. */
+const OUTCOME_UNKNOWN =
+  '页面在操作之后没有响应。操作可能已经执行（例如订单已经提交）：先核实结果，不要直接重做；页面可用 browser_navigate 重新打开'
 const LOOK_FIRST = {
   ok: false,
   errorCode: 'PAGE_RELOADED',
@@ -112,8 +116,9 @@ export function createDispatch({ view, automation, sessions, journals, log }: Di
     if (ACTS.has(name) && isLost()) return LOOK_FIRST
     const result = await operations[name](args).catch((error) => {
       // Nobody knows how far it came, and of a page that went away meanwhile nothing is left.
-      if (ACTS.has(name)) sessions.updateMeta(key, { work: codeOf(error) === 'BROWSER_GONE' ? 'lost' : 'done' })
-      throw error
+      if (!ACTS.has(name)) throw error
+      sessions.updateMeta(key, { work: codeOf(error) === 'BROWSER_GONE' ? 'lost' : 'done' })
+      throw codeOf(error) === 'PAGE_TIMEOUT' ? codedError('PAGE_TIMEOUT', OUTCOME_UNKNOWN, { retryable: false }) : error
     })
     if (!result.ok) return result
     if (ACTS.has(name) && !isLost()) sessions.updateMeta(key, { work: 'done' })
