@@ -207,7 +207,7 @@ test('withdrawing a turn restores its files and its text, also after a restart',
 
   await withdraw()
   expect([readFileSync(old, 'utf8'), existsSync(made)]).toEqual(['new', false])
-  expect([await questions(app.page), await app.page.inputValue('#chat-input')]).toEqual([
+  await until(async () => [await questions(app.page), await app.page.inputValue('#chat-input')]).toEqual([
     ['files q1', '改文件'],
     '建文件',
   ])
