@@ -64,6 +64,7 @@ test.skipIf(!xSessionAvailable)('a key ring keeps the key, and no second one is 
   const next = await startBusSession(home, { startsServices: false })
   onTestFinished(next[Symbol.asyncDispose])
   const program = watchKey(next.env)
+  onTestFinished(() => void program.kill())
   expect(String((await once(program.stdout, 'data'))[0])).toBe('false\n')
   await next.startKeyRing()
   expect(String((await once(program.stdout, 'data'))[0])).toBe('true\n')
