@@ -61,6 +61,13 @@ test('a fold cuts only old content, as gently as the goal allows, and breaks no 
   }
 })
 
+test('the pictures of a tool do not pass for the task, which stays whole beside them', () => {
+  const pictures = { type: 'image_url', image_url: { url: 'data:' } }
+  const messages: ChatMessage[] = [...transcript(8), { role: 'user', content: [pictures] }]
+  const folded = foldMessages({ messages, tokenBudget: 1000, triggerRatio: 0.9 })
+  expect(changedPositions(messages, folded.messages)).toEqual([1, 2, 5, 7, 9, 11, 13])
+})
+
 test('whether it folds is decided by the count of the service when there is one', () => {
   const messages = transcript(5)
   const total = estimateTranscript(messages)

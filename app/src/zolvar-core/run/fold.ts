@@ -67,7 +67,8 @@ function keptPositions(messages: readonly ChatMessage[]): Set<number> {
     const { role, content, tool_calls: calls } = messages[i]!
     if (role === 'system') kept.add(i)
     if (role === 'user' && !taskSeen && !isSyntheticLoopUserContent(content)) {
-      taskSeen = true
+      // Right after a tool's result it brings that tool's pictures, and the task stands further up.
+      taskSeen = messages[i - 1]?.role !== 'tool'
       kept.add(i)
     }
     if (role === 'assistant' && calls?.length && toolRounds < KEPT_TOOL_ROUNDS) {
