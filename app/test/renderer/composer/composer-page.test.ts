@@ -1,9 +1,9 @@
-import { readFileSync, writeFileSync } from 'node:fs'
+import { globSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import type { ReceivedRequest } from '../../fixtures/agent/model-service.ts'
-import { type Desktop, startDesktop } from '../../fixtures/desktop/desktop.ts'
+import { type Desktop, killIfThere, startDesktop } from '../../fixtures/desktop/desktop.ts'
 import { pageReady } from '../../fixtures/desktop/desktop-program.ts'
 import { newChat, view, viewedSession } from '../sessions/session-steps.ts'
 
@@ -284,4 +284,25 @@ test("a queued turn that runs in one session does not hold up another session's 
   await submit(page, 'b2')
   held.b1.resolve()
   expect(lastMessage(await model.received(4))).toContain('b2')
+})
+
+test('what is typed and queued reaches the disk at once, and outlasts a browser that is killed', async () => {
+  const app = await startDesktop([{ text: 'busy', holdEnd: new Promise(() => {}) }])
+  await submit(app.page, 'first')
+  await app.model.received(1)
+  const onDisk = () =>
+    globSync(join(app.userData, '**/Local Storage/leveldb/*.log')).map((file) => readFileSync(file, 'latin1'))
+  // Browsers that spare the disk write nothing more for minutes after so much.
+  await app.page.evaluate(`localStorage.setItem('much', 'x'.repeat(3e6) + 'the end')`)
+  await expect.poll(() => onDisk().join('')).toContain('the end')
+  await submit(app.page, 'queued')
+  await app.page.fill('#chat-input', 'half a thought')
+  await expect.poll(() => onDisk().join('')).toContain('half a thought')
+
+  const browser = app.processes().find(({ command }) => /--app=/.test(command) && !/--type=/.test(command))!
+  killIfThere(browser.pid)
+  await expect.poll(app.mainLog).toContain('浏览器进程已退出')
+  await app.connect()
+  expect(await app.page.inputValue('#chat-input')).toBe('half a thought')
+  await texts(app.page, '.composer-queue-text').toEqual(['queued'])
 })

@@ -125,6 +125,8 @@ export function browserFlags(options: ProfileOptions): string[] {
     // No content policy stops a connection that is opened in advance, or one between peers. Numeric addresses fail too.
     '--host-resolver-rules=MAP * ~NOTFOUND',
     '--no-proxy-server',
+    // Else the page's storage is written once a minute at most: with the browser went what was typed and queued since.
+    '--enable-aggressive-domstorage-flushing',
     '--test-type', // no warning bar about these flags
     '--enable-blink-features=LangAttributeAwareFormControlUI', // dates and times as the window's language writes them
     ...(windowless ? ['--headless=new', '--screen-info={1920x1080}'] : []),
