@@ -178,6 +178,10 @@ export const CHAT_LABELS = {
     '另一个窗口、手机或频道发来的任务正在这个对话里运行，等它结束再撤回。',
     'A task from another window, a phone or a channel is at work in this conversation. Take the turn back once it has ended.',
   ],
+  withdraw_newer_turn: [
+    '这个对话在别处又进行了一轮，现已显示出来。要撤回，从最后一轮开始。',
+    'This conversation has gone on elsewhere; the newer turn is shown now. Turns are taken back from the last one.',
+  ],
   withdraw_no_record: [
     '没找到这一轮的撤回记录（更早的会话可能没有）。',
     'This turn has no undo record (older conversations may have none).',

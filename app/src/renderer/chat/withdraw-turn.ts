@@ -23,7 +23,7 @@ import {
 } from '../sessions/chat-state.ts'
 import { syncComposerForActiveSession } from '../sessions/composer-sync.ts'
 import { refreshHistoryList } from '../sessions/list/session-list.ts'
-import { loadChatFromGateway } from '../sessions/load-session.ts'
+import { loadChatFromGateway, refreshSessionAfterBackgroundTurn } from '../sessions/load-session.ts'
 import { invalidateSessionMessageCache, updateSessionMessageCache } from '../sessions/message-cache.ts'
 import { resolveSessionWorkspacePathSync } from '../sessions/session-workspace.ts'
 import { clearAgentContinueState, getAgentContinueState } from '../turn/continue-state.ts'
@@ -45,6 +45,8 @@ import { renderChatFromMessagesYielding } from './render-chat.ts'
 import { showSetAside } from './set-aside-notice.ts'
 
 const LONG_TOAST_MS = 8000
+/** A question and its replies: a turn that was paused has two. */
+const NEWER_MESSAGES_READ = 4
 const REASON_LABELS: Partial<Record<string, LabelKey>> = {
   'not-latest': 'withdraw_not_latest',
   'not-finalized': 'withdraw_not_finalized',
@@ -73,6 +75,10 @@ export async function withdrawUserTurn(msgIndex: number) {
     place = await takeIdleSession(sessionId)
     if (!place) return showAgentToast(t('withdraw_not_now'), t('withdraw_session_taken'), { variant: 'info' })
     await replyBeingStored(sessionId) // right after a stop the reply has no id yet, and would stay behind
+    if (await hasNewerQuestion(sessionId, removed)) {
+      await refreshSessionAfterBackgroundTurn(sessionId)
+      return showAgentToast(t('withdraw_not_now'), t('withdraw_newer_turn'), { variant: 'info' })
+    }
     // The messages tell of the files: they go only once the files are back, and the button with them.
     const undoTurnIds = undoTurnIdsOf(removed, pausedTurn)
     const hasWorked = undoTurnIds.length > 0 || removed.some(hasTrace)
@@ -119,6 +125,13 @@ export async function tellOfCutRollbacks() {
     const session = await gatewayCall('memory.session_get', { sessionId })
     if (session) await alertDialog(t('withdraw_cut', session.title || sessionId))
   }
+}
+
+/** Another window, or another program on the same data, may have gone on since, and the turn only looks like the last. */
+async function hasNewerQuestion(sessionId: string, removed: readonly ViewMessage[]) {
+  const lastKnown = removed.findLast(({ id }) => id)?.id
+  const recent = await gatewayCall('memory.messages_recent', { sessionId, limit: NEWER_MESSAGES_READ }).catch(() => [])
+  return lastKnown !== undefined && recent.some(({ id, role }) => role === 'user' && id > lastKnown)
 }
 
 /** The user may view another session by now. */

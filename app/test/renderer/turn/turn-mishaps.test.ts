@@ -145,6 +145,27 @@ test('a picture for a model that cannot see fails the turn by name, and comes ba
   await until(() => page.locator('.attachment-name').allTextContents()).toEqual(['dot.png'])
 })
 
+test('a turn is not taken back from under a newer one of another program, which is shown instead', async () => {
+  const { page } = await startDesktop([{ text: 'One.' }])
+  await send(page, 'first')
+  await answered(page, 'One.')
+  const sessionId = await viewedSession(page)
+  for (const [role, content] of [
+    ['user', 'from afar'],
+    ['assistant', 'Two.'],
+  ] as const)
+    await ledger(page, 'memory.message_append', { sessionId, role, content })
+
+  const withdrawLast = async () => {
+    await page.locator('.msg-turn').last().hover()
+    await page.locator('[data-action=withdraw]').last().click()
+  }
+  await withdrawLast()
+  await until(() => questions(page)).toEqual(['first', 'from afar'])
+  expect(await toasts(page)).toContain('现在不能撤回')
+  expect((await stored(page)).texts).toEqual(['first', 'One.', 'from afar', 'Two.'])
+})
+
 test('a tool call that has failed can be run again through the bridge', async () => {
   const read = { name: 'fs_read_file', args: { filePath: 'late.txt' } }
   const { page, workspace } = await startDesktop([{ toolCalls: [read] }, { text: 'It is missing.' }])
