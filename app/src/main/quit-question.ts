@@ -1,11 +1,16 @@
 // Closing a window that has no tray to go to ends the program. The user is asked first when work would be lost.
 import { isAnyTurnUnderWay } from '../agent/turn/session-turns.ts'
+import { activeShellChildren } from '../services/commands/process-handles.ts'
 import type { AppWindow, Page } from '../services/shell/shell.ts'
 import type { TerminalPool } from '../services/terminal/terminal-pool.ts'
 
 const TEXTS = {
   title: ['退出 Zolvar Agent？', 'Quit Zolvar Agent?'],
   turn: ['有任务正在运行，退出会将其停止。', 'A task is running. Quitting stops it.'],
+  command: [
+    '智能体启动的命令仍在后台运行，退出会将其停止。',
+    'A command of the agent is still running in the background. Quitting stops it.',
+  ],
   terminal: ['终端里有程序正在运行，退出会将其停止。', 'A program is running in a terminal. Quitting stops it.'],
   edits: ['编辑器中有未保存的修改，退出后会丢失。', 'The editor holds unsaved changes. Quitting loses them.'],
   quit: ['退出', 'Quit'],
@@ -26,7 +31,8 @@ export function createQuitQuestion() {
   async function mayQuit(window: Pick<AppWindow, 'ask' | 'show'>): Promise<boolean> {
     if (asking) return false
     const hasEdits = pageWithEdits && !pageWithEdits.gone.aborted
-    const losses = [isAnyTurnUnderWay() && TEXTS.turn, runsPrograms() && TEXTS.terminal, hasEdits && TEXTS.edits]
+    const work = isAnyTurnUnderWay() ? TEXTS.turn : activeShellChildren.size > 0 && TEXTS.command // one may outlast its turn by hours
+    const losses = [work, runsPrograms() && TEXTS.terminal, hasEdits && TEXTS.edits]
     const [text, ...others] = losses.filter((loss) => loss !== false && loss !== null)
     if (!text) return true
     asking = true

@@ -46,7 +46,11 @@ test.for([
 )
 
 test('without a tray the close button quits: at once, or after a question when work would be lost', async () => {
-  const app = await startDesktop([{ text: 'begun', holdEnd: new Promise(() => {}) }])
+  const app = await startDesktop([
+    { toolCalls: [{ name: 'host_exec', args: { command: 'sleep 1000', waitMs: 1000 } }] },
+    { text: 'It goes on without me.' },
+    { text: 'begun', holdEnd: new Promise(() => {}) },
+  ])
   const closeWindow = () => app.page.evaluate(`document.getElementById('win-close').click()`)
   await app.page.hover('#win-close')
   await app.page.waitForSelector('#win-close[title="关闭并退出"]')
@@ -54,6 +58,13 @@ test('without a tray the close button quits: at once, or after a question when w
   expect(await app.program.ended).toBe(0)
 
   await app.restart()
+  await send(app.page, 'train the model')
+  await answered(app.page, 'It goes on without me.')
+  await closeWindow()
+  await until(() => shownTexts(app)).toContain('智能体启动的命令仍在后台运行')
+  await app.page.keyboard.press('Enter')
+  await until(() => shownTexts(app)).not.toContain('智能体启动的命令仍在后台运行')
+
   await app.page.evaluate(async () => {
     const { sessionId } = (await zolvia.terminalStart?.())!
     await zolvia.terminalWrite?.({ sessionId, data: `sh -c 'echo $$ > ~/server.pid; exec sleep 1000'\n` })
