@@ -35,7 +35,7 @@ import type {
   RemoteFs,
   RemoteWriteResult,
 } from '../../services/files/remote-fs.ts'
-import { assertUserTextSeen, noteSeenByAgent, noteUserSave } from '../../services/files/user-saves.ts'
+import { assertUserTextSeen, noteSeenByAgent, noteStateKnown, noteUserSave } from '../../services/files/user-saves.ts'
 import { isRemoteAgentUsable } from '../../services/remote/remote-agent-client.ts'
 import { recordSkillRead } from '../../services/skills/usage-ledger.ts'
 import type { UndoPlace } from '../../services/undo/undo-capture.ts'
@@ -89,6 +89,8 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
   const { assertFsReadEnabled, assertFsWriteEnabled, assertSandboxWritable } = deps
   const { invokeCore, readAllowedTextFile, sidecarReadOpts } = deps
 
+  const callSession = () => deps.getActiveCallSessionId() ?? ''
+
   const readablePath = ({ path, base }: FsTarget) =>
     assertAllowedPath(normalizeFilePathInput(path, base), readRootsForCall())
 
@@ -116,7 +118,9 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
       }
       const path = readablePath(target)
       assertNoCredentialFile(path, ctx.userDataPath)
+      const state = fileState(path)
       const read = await readLocalFile(path, encoding, window)
+      if (!isCallByUser()) noteStateKnown(callSession(), await fileKeyHere(path), state)
       recordSkillRead({ userData: ctx.userDataPath, skillPath: path, sessionId })
       return await seenByAgent(read, () => fileKeyHere(path))
     } catch (error) {
@@ -135,7 +139,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     isOnHost = false,
   ): Promise<Read & { about?: string }> {
     if (isCallByUser()) return read
-    await noteSeenByAgent(deps.getActiveCallSessionId() ?? '', fileKey)
+    await noteSeenByAgent(callSession(), fileKey)
     const notes = [noteOnAttachment(read.path, attachmentScope(isOnHost)), noteOnEncoding(read)].filter(Boolean)
     return notes.length > 0 ? { ...read, about: notes.join('\n') } : read
   }
@@ -198,14 +202,15 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     )
     async function readAndWrite() {
       const key = await fileKeyHere(path)
-      assertUserTextKept(key, path, params)
       const state = fileState(path)
+      assertUserTextKept(key, path, params, params.stateRead === undefined ? state : undefined)
       const before = await contentBefore(params, () => readHere(path))
       if (encoding !== 'base64' && !isCallByUser()) assertTextWasReadable(before, data, path)
       if (!before) await mkdir(dirname(path), { recursive: true })
       const place = await deps.locateUndoWrite(params, path, false)
       await replaceFileContent(path, decodeWriteData(data, encoding), params.stateRead ?? state)
       if (isCallByUser()) noteUserSave(key)
+      else noteStateKnown(callSession(), key, fileState(path))
       return { before, place }
     }
 
@@ -261,9 +266,9 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
   }
 
   /** What the user has saved since the agent's turn began is not replaced unseen. */
-  function assertUserTextKept(key: string, path: string, { undoSessionId, undoTurnId }: WriteParams) {
+  function assertUserTextKept(key: string, path: string, { undoSessionId, undoTurnId }: WriteParams, state?: string) {
     const since = deps.turnUndo.getRecord(undoSessionId, undoTurnId)?.createdAt
-    if (since !== undefined) assertUserTextSeen(key, path, { sessionId: deps.getActiveCallSessionId() ?? '', since })
+    if (since !== undefined) assertUserTextSeen(key, path, { sessionId: callSession(), since, state })
   }
 
   /**

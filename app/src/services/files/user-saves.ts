@@ -1,5 +1,8 @@
-// What the user has saved himself, so that no agent replaces a whole file whose newest text it has not seen.
+// What the user has saved himself, here or in another program, so that no agent replaces a whole file whose newest text it
+// has not seen.
 import { codedError } from '../../foundation/base/coded-error.ts'
+
+const READS_KEPT = 5000
 
 interface UserSave {
   at: number
@@ -17,21 +20,42 @@ export async function noteSeenByAgent(sessionId: string, fileKey: () => string |
   if (saves.size) saves.get(await fileKey())?.seenBy.add(sessionId)
 }
 
+/** By conversation and file key: the file's state when the agent last read or wrote it. */
+const reads = new Map<string, { at: number; state: string }>()
+
+const placeOf = (sessionId: string, fileKey: string) => `${sessionId}\n${fileKey}`
+
+/** For a file of this machine, with its `fileState` before the read or after the write. */
+export function noteStateKnown(sessionId: string, fileKey: string, state: string) {
+  const place = placeOf(sessionId, fileKey)
+  reads.delete(place)
+  reads.set(place, { at: Date.now(), state })
+  if (reads.size > READS_KEPT) reads.delete(reads.keys().next().value!)
+}
+
 /** Refuses once: whoever writes again after that knows what he does. An edit needs no such check, since it reads first. */
 export function assertUserTextSeen(
   fileKey: string,
   path: string,
-  { sessionId, since }: { sessionId: string; since: number },
+  { sessionId, since, state }: { sessionId: string; since: number; state?: string },
 ) {
   const save = saves.get(fileKey)
-  if (!save || save.at < since || save.seenBy.has(sessionId)) return
-  save.seenBy.add(sessionId)
+  const isSaveUnseen = save !== undefined && save.at >= since && !save.seenBy.has(sessionId)
+  const read = reads.get(placeOf(sessionId, fileKey))
+  const isReadOutdated = Boolean(state && read && read.at >= since && read.state !== state)
+  if (!isSaveUnseen && !isReadOutdated) return
+  save?.seenBy.add(sessionId)
+  if (state && read) read.state = state
+  const suggestedFix = '先用 fs_read_file 重新读取，保留用户的改动；小处修改用 fs_edit'
+  if (isSaveUnseen)
+    throw codedError(
+      'FILE_SAVED_BY_USER',
+      `用户刚刚亲手改过并保存了这个文件，你还没有看过他的改动，所以没有覆盖：${path}`,
+      { retryable: false, suggestedFix },
+    )
   throw codedError(
-    'FILE_SAVED_BY_USER',
-    `用户刚刚亲手改过并保存了这个文件，你还没有看过他的改动，所以没有覆盖：${path}`,
-    {
-      retryable: false,
-      suggestedFix: '先用 fs_read_file 重新读取，保留用户的改动；小处修改用 fs_edit',
-    },
+    'FILE_CHANGED_SINCE_READ',
+    `这个文件在你上次读写之后又被改过（可能是用户在别的编辑器里改的），你还没有看过现在的内容，所以没有覆盖：${path}`,
+    { retryable: false, suggestedFix },
   )
 }

@@ -184,6 +184,26 @@ test.each(places)('edits of one file at the same time all arrive, %s', async (pl
   expect(get('a.txt').toString()).toBe(names.join('\n').toUpperCase())
 })
 
+test('what another program has put into a file since the agent read or wrote it is not replaced unseen', async () => {
+  const turnUndo = { getRecord: () => ({ createdAt: 0 }) } as unknown as HandlerContextFacts['turnUndo']
+  const { fs, put, get } = openWorkspace('here', { turnUndo })
+  const write = (data: string) => fs['fs.write_file']({ filePath: 'a.txt', data, ...turn })
+  put('a.txt', 'old')
+  await fs['fs.read_file']({ filePath: 'a.txt' })
+  for (const text of ['typed elsewhere', 'typed there again']) {
+    put('a.txt', text)
+    await expect(write('new')).rejects.toMatchObject({ code: 'FILE_CHANGED_SINCE_READ' })
+    expect(get('a.txt').toString()).toBe(text)
+    await write('new') // knowingly
+  }
+  put('a.txt', 'third')
+  expect(await fs['fs.edit_file']({ filePath: 'a.txt', oldString: 'third', newString: '3rd', ...turn })).toMatchObject({
+    ok: true,
+  })
+  await write('whole')
+  expect(get('a.txt').toString()).toBe('whole')
+})
+
 test.each(places)('a write that must not be leaves the file alone, %s', async (place) => {
   const { dir, fs, put, get, captured, asked } = openWorkspace(place)
   const library = join(dir, place === 'here' ? 'data/gateway-readable/attachments' : 'home/.zolvar/attachments')
