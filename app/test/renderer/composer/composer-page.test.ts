@@ -95,8 +95,8 @@ test('messages wait in the queue, can be edited, moved and sent at once, and a s
     page.locator('.composer-queue-item', { hasText: text }).getByTitle(title)
   await submit(page, 'first')
   await model.received(1)
-  for (const text of ['third', 'secnod', 'last', 'urgent', 'unwanted']) await submit(page, text)
-  await rowButton('unwanted', '移出队列').click()
+  for (const text of ['unwanted', 'third', 'secnod', 'last', 'urgent']) await submit(page, text)
+  await rowButton('unwanted', '移出队列').dblclick() // the button that clears the queue comes to lie under the pointer
   await rowButton('secnod', '上移').click()
   await queue().toEqual(['secnod', 'third', 'last', 'urgent'])
 

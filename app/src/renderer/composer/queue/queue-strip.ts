@@ -34,7 +34,13 @@ const PREVIEW_CHARS = 120
 /** What the list was last drawn from: the composer syncs often, and a rebuild takes the focus out of the list. */
 let drawnFrom: unknown[] = []
 
-function rowButton(face: HtmlValue, label: LabelKey, disabled: boolean, act: () => unknown) {
+/**
+ * For what can't be taken back: once a row is gone, another one or the button that clears them all lies under the pointer,
+ * and would get the second click of a double click.
+ */
+const onSingleClick = (act: () => unknown) => (event: MouseEvent) => event.detail < 2 && act()
+
+function rowButton(face: HtmlValue, label: LabelKey, disabled: boolean, act: (event: MouseEvent) => unknown) {
   const button = elementOf<HTMLButtonElement>(html`<button type="button">${face}</button>`)
   labelButton(button, label)
   button.disabled = disabled
@@ -58,7 +64,12 @@ function rowOf({ id, text, attachments }: ComposerQueueItem, position: number, i
     rowButton('↓', 'queue_down', isEdited || position === items.length - 1, move(1)),
     rowButton('✎', isEdited ? 'queue_editing' : 'queue_edit', isEdited, edit),
     rowButton(icon('send'), 'queue_send_now', isEdited || isSendingNow, () => sendComposerQueueItemNow(sessionId, id)),
-    rowButton('×', 'queue_remove', false, () => removeComposerQueueItem(sessionId, id)),
+    rowButton(
+      '×',
+      'queue_remove',
+      false,
+      onSingleClick(() => removeComposerQueueItem(sessionId, id)),
+    ),
   )
   return row
 }
@@ -100,11 +111,12 @@ export function updateComposerQueueUi() {
 
 export function initComposerQueueUI() {
   loadComposerQueues()
-  $('composer-queue-clear').addEventListener('click', () => {
+  const clear = () => {
     clearComposerQueue()
     showAgentToast(t('queue_cleared'), '', { variant: 'info', duration: 2400 })
     focusChatInput()
-  })
+  }
+  $('composer-queue-clear').addEventListener('click', onSingleClick(clear))
   $('composer-queue-send-next').addEventListener('click', () => {
     void sendNextComposerQueueItem()
     focusChatInput()
