@@ -16,13 +16,20 @@ const RESUME_TURN_LABEL = '继续上次任务'
 export function requestResumeInterruptedTurn(sessionId = currentSessionId): boolean {
   if (sessionId !== currentSessionId || !hasAgentContinueCheckpoint(sessionId)) return false
   if (getAgentContinueState(sessionId)) void resumeAgentToolLoop()
-  else
-    sendMessage(RESUME_TURN_LABEL, {
-      sessionId,
-      attachments: [],
-      resumeFromRunId: getPendingResumeCheckpoint(sessionId),
-    }).catch((error) => showAgentToast(t('turn_cannot_continue'), messageOf(error), { variant: 'warn' }))
+  else void resumeFromCheckpoint(sessionId)
   return true
+}
+
+/** Whoever has gone to another conversation in that moment would wait for a run that never began. */
+async function resumeFromCheckpoint(sessionId: string) {
+  const resumeFromRunId = getPendingResumeCheckpoint(sessionId)
+  let reason = t('turn_not_continued')
+  try {
+    if (await sendMessage(RESUME_TURN_LABEL, { sessionId, attachments: [], resumeFromRunId })) return
+  } catch (error) {
+    reason = messageOf(error)
+  }
+  showAgentToast(t('turn_cannot_continue'), reason, { variant: 'warn' })
 }
 
 export async function resumeAgentToolLoop(): Promise<void> {

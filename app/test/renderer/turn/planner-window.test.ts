@@ -12,7 +12,7 @@ import { startDesktop } from '../../fixtures/desktop/desktop.ts'
 import { gitRepo } from '../../fixtures/files/git-repo.ts'
 import { until } from '../../fixtures/waiting.ts'
 import { showPane, workIn } from '../panes/pane-steps.ts'
-import { answered, reload, send } from '../sessions/session-steps.ts'
+import { answered, reload, send, view, viewedSession } from '../sessions/session-steps.ts'
 import { NEVER, stored } from './turn-steps.ts'
 
 const hasActed = ({ messages }: ChatBody) => messages.at(-1)?.role === 'tool'
@@ -265,6 +265,13 @@ test('a planner run that a kill cut off says at the next start that it can go on
   await app.page.waitForSelector('.msg-continue-row')
   const unfinished = () => app.page.evaluate('zolvia.agentCheckpointList().then(({ items }) => items.length)')
   expect(await unfinished()).toBe(1)
+
+  // To go on, and to another conversation at once: the run has not begun, and the user is told.
+  const asked = await viewedSession(app.page)
+  await app.page.evaluate(`document.querySelector('.msg-continue-row button').click(), document.getElementById('chat-new').click()`)
+  await app.page.locator('.agent-toast', { hasText: '请回到该对话再点「继续」' }).waitFor()
+  await view(app.page, asked)
+  await app.page.waitForSelector('.msg-continue-row')
   await app.page.hover('.msg-turn')
   await app.page.click('[data-action=withdraw]')
   await until(unfinished).toBe(0)
