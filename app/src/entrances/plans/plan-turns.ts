@@ -45,6 +45,8 @@ export function createPlanTurns(deps: PlanTurnDeps) {
       if (given.runState) await writeInterruption(given) // of a process that died while this one ran
       const plan = await sessions.ensurePlanSession(given)
       run.sessionId = plan.deliver.sessionId
+      // Its time has passed: should the program end while the session is still busy, the next start has to tell.
+      if (plan.trigger === 'schedule') plansStore.beginRun(plan.id, { runId: run.runId, sessionId: '' })
       run.place = await takeSessionTurn(run.sessionId, {
         asker: { kind: 'plan', name: plan.name },
         signal: run.controller.signal,
@@ -210,8 +212,9 @@ export function createPlanTurns(deps: PlanTurnDeps) {
       traceRunId: runId,
       status: 'failed' as const,
     }
-    if (await gateway.invokeRpc('memory.session_get', { sessionId }))
-      await sessions.writeAnswer(plan, sessionId, result, { ...done })
+    const isThere = await gateway.invokeRpc('memory.session_get', { sessionId })
+    if (isThere && plan.runState?.sessionId) await sessions.writeAnswer(plan, sessionId, result, { ...done })
+    else if (isThere) await deliverPlanResult(plan, result) // it was still waiting for its session
     plansStore.endRun(plan.id)
     return result
   }

@@ -138,6 +138,13 @@ test('plans from the form, from a rule and from words are kept, fire, stream and
   await answered(page, '在聊')
   await answered(page, '又该喝水了')
 
+  // One that still waits when the program ends is not forgotten.
+  script.push({ text: '又在聊', holdEnd: never })
+  await send(page, '再聊聊')
+  await page.waitForSelector('#chat-list .msg.assistant.loading:has-text("又在聊")')
+  await page.evaluate(`void zolvia.plansRunNow('${water.id}')`)
+  await until(() => storedPlans(app)[1]?.runState).toMatchObject({ sessionId: '' })
+
   // The chat's own stop button reaches a plan, and a run that the program's end cuts off is closed at the next start.
   await view(page, deliver.sessionId)
   const runMonthly = async (text: string) => {
@@ -152,6 +159,9 @@ test('plans from the form, from a rule and from words are kept, fire, stream and
   await app.restart()
   await app.page.getByText('本次运行被中断：应用在计划执行期间退出或重启').waitFor()
   expect(await app.page.locator('#chat-list .msg.assistant').count()).toBe(3)
+  await view(app.page, water.deliver.sessionId)
+  await app.page.getByText('本次运行被中断：应用在计划执行期间退出或重启').waitFor()
+  expect(storedPlans(app)[1]).toMatchObject({ lastRunOk: false, runState: null })
 })
 
 test('a goal goes on by itself until its check passes, within its budget and unless it is paused', async () => {
