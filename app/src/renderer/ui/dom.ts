@@ -40,3 +40,9 @@ function readMotionMs(name: string) {
 /** The duration of one of the style sheet's motion tokens. Read once: each reading costs a layout of the page. */
 export const motionMs = (name: `--motion-${string}`) =>
   motionTokens.get(name) ?? motionTokens.set(name, readMotionMs(name)).get(name)!
+
+/**
+ * For a button that takes something away: the next one, or the one that clears them all, then lies under the pointer, and
+ * would get the second click of a double click.
+ */
+export const onSingleClick = (act: () => unknown) => (event: MouseEvent) => event.detail < 2 && act()

@@ -4,7 +4,7 @@ import { focusChatInput } from '../../chat/focus-input.ts'
 import { refreshContextProgress } from '../../panes/context/context-estimate.ts'
 import { currentSessionId } from '../../sessions/chat-state.ts'
 import { getPendingAttachments, noteUnsentChanged } from '../../sessions/composer-drafts.ts'
-import { $ } from '../../ui/dom.ts'
+import { $, onSingleClick } from '../../ui/dom.ts'
 import { labelButton } from '../../ui/i18n.ts'
 import { icon } from '../../ui/icons.ts'
 import { elementOf, html } from '../../ui/markup.ts'
@@ -36,7 +36,10 @@ function chipOf(attachment: PendingAttachment) {
     </div>`)
   const remove = elementOf(html`<button type="button" class="attachment-remove">×</button>`)
   labelButton(remove, 'attach_remove')
-  remove.addEventListener('click', () => removeAttachment(attachment))
+  remove.addEventListener(
+    'click',
+    onSingleClick(() => removeAttachment(attachment)),
+  )
   chip.append(remove)
   if (isImage && previewUrl) chip.prepend(thumbnailOf(previewUrl, originalName))
   return chip

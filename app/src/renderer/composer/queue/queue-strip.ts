@@ -3,7 +3,7 @@
 import { focusChatInput } from '../../chat/focus-input.ts'
 import { onPageEvent } from '../../core/page-events.ts'
 import { currentSessionId } from '../../sessions/chat-state.ts'
-import { $, setTextIfChanged } from '../../ui/dom.ts'
+import { $, onSingleClick, setTextIfChanged } from '../../ui/dom.ts'
 import type { LabelKey } from '../../ui/i18n.ts'
 import { labelButton, t } from '../../ui/i18n.ts'
 import { icon } from '../../ui/icons.ts'
@@ -33,12 +33,6 @@ const PREVIEW_CHARS = 120
 
 /** What the list was last drawn from: the composer syncs often, and a rebuild takes the focus out of the list. */
 let drawnFrom: unknown[] = []
-
-/**
- * For what can't be taken back: once a row is gone, another one or the button that clears them all lies under the pointer,
- * and would get the second click of a double click.
- */
-const onSingleClick = (act: () => unknown) => (event: MouseEvent) => event.detail < 2 && act()
 
 function rowButton(face: HtmlValue, label: LabelKey, disabled: boolean, act: (event: MouseEvent) => unknown) {
   const button = elementOf<HTMLButtonElement>(html`<button type="button">${face}</button>`)
