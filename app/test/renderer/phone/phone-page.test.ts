@@ -1,6 +1,8 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { tryFileLock } from '../../../src/foundation/base/file-lock.ts'
+import { fileNameOf } from '../../../src/foundation/base/file-name.ts'
 import { buildSilentWav } from '../../../src/services/speech/wav.ts'
 import { type Desktop, SESSION_TITLE, startDesktop } from '../../fixtures/desktop/desktop.ts'
 import { startPhone } from '../../fixtures/desktop/phone.ts'
@@ -8,7 +10,7 @@ import { startWebServer } from '../../fixtures/desktop/web-server.ts'
 import { addSpeechModels, loudnessOf, spokenAs, startSpeechService } from '../../fixtures/servers/speech-service.ts'
 import { WAIT_LIMIT_MS } from '../../fixtures/time-limits.ts'
 import { until } from '../../fixtures/waiting.ts'
-import { answered, reload, send } from '../sessions/session-steps.ts'
+import { answered, reload, send, viewedSession } from '../sessions/session-steps.ts'
 
 const never = new Promise(() => {})
 
@@ -97,6 +99,16 @@ test('a phone follows, sends and stops the turns of the desktop, also across a l
   await shows('.msg-answer-pending', 'Lost in a reload')
   await reload(app.page) // which ends the task: the phone has nothing left to stop
   await shows('#send')
+
+  // Another program has the session, and the computer's is started anew before the task could begin.
+  const lock = join(app.userData, 'session-locks', fileNameOf(await viewedSession(app.page)))
+  let unlock: ReturnType<typeof tryFileLock> = null
+  await until(() => (unlock ??= tryFileLock(lock))).not.toBe(null)
+  await phone.send('Never begun')
+  await shows('#stop')
+  await app.restart()
+  await until(() => page.inputValue('#input')).toBe('Never begun')
+  unlock!()
 })
 
 test('a phone dictates, reads aloud and lends its camera, and learns no key', async () => {

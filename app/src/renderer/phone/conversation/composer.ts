@@ -2,7 +2,8 @@
 import { randomSuffix } from '../../../foundation/base/random-suffix.ts'
 import { fieldsOf, parseJsonOrUndefined, textOf } from '../../../foundation/base/unknown-value.ts'
 import { $ } from '../../ui/dom.ts'
-import { showFailure } from '../frame/toast.ts'
+import { showFailure, showToast } from '../frame/toast.ts'
+import { t } from '../language.ts'
 import { call } from '../link/connection.ts'
 import { appendOptimisticUserMessage } from './messages.ts'
 import { isRunningIn, isTaskRunning, setStopping, taskToStop } from './run-state.ts'
@@ -16,16 +17,22 @@ const field = () => $<HTMLTextAreaElement>('input')
 /** No answer has come. It may have arrived all the same: sent again unchanged, it is the same task. */
 let unanswered: { text: string; sessionId: string; submissionId: string } | null = null
 
+/** The computer has taken it, but it has not begun: until then only this page holds its text. */
+let waiting: { text: string; sessionId: string; requestId: string } | null = null
+/** It may be heard of before the answer to its sending. */
+let newestBegun = ''
+
 function keepDraft() {
   const text = field().value
-  if (!text && !unanswered) return sessionStorage.removeItem(DRAFT_KEY)
-  sessionStorage.setItem(DRAFT_KEY, JSON.stringify({ text, sessionId: shownSessionId(), unanswered }))
+  if (!text && !unanswered && !waiting) return sessionStorage.removeItem(DRAFT_KEY)
+  sessionStorage.setItem(DRAFT_KEY, JSON.stringify({ text, sessionId: shownSessionId(), unanswered, waiting }))
 }
 
 /** For the session that it was written for. */
 function restoreDraft() {
   const draft = fieldsOf(parseJsonOrUndefined(sessionStorage.getItem(DRAFT_KEY) ?? ''))
   unanswered = draft.unanswered ? (draft.unanswered as typeof unanswered) : null
+  waiting = draft.waiting ? (draft.waiting as typeof waiting) : null
   showSession(textOf(draft.sessionId))
   setText(textOf(draft.text) || (unanswered?.text ?? ''))
 }
@@ -51,6 +58,26 @@ export function insertText(text: string) {
   field().focus()
 }
 
+export function noteBegun(requestId: string) {
+  newestBegun = requestId
+  if (waiting?.requestId !== requestId) return
+  waiting = null
+  keepDraft()
+}
+
+/** A computer that was started anew knows nothing of a task that had not begun. */
+export async function takeBackLostTask(active: readonly { requestId: string }[]) {
+  if (!waiting || active.some(({ requestId }) => requestId === waiting?.requestId)) return
+  const { text, sessionId } = waiting
+  const rows = await call('messages.list', { sessionId, limit: 20 })
+  waiting = null
+  keepDraft()
+  if (rows.findLast(({ role }) => role === 'user')?.content.includes(text)) return // it began while the phone was away
+  if (!hasDraft()) showSession(sessionId)
+  insertText(text)
+  showToast(t('task_not_begun'))
+}
+
 /** That the task runs is heard from the computer, which announces it before it answers. */
 async function sendTask() {
   const text = field().value.trim()
@@ -63,8 +90,9 @@ async function sendTask() {
   abandonLoad()
   const message = appendOptimisticUserMessage(text)
   try {
-    const { sessionId } = await call('task.submit', submission)
+    const { sessionId, requestId } = await call('task.submit', submission)
     unanswered = null
+    waiting = requestId === newestBegun ? null : { text, sessionId, requestId }
     keepDraft()
     showSession(sessionId)
     if (!isRunningIn(sessionId)) await refreshSessions().catch(() => {}) // it has ended meanwhile, and stored the message
