@@ -106,9 +106,15 @@ test('a phone follows, sends and stops the turns of the desktop, also across a l
   await until(() => (unlock ??= tryFileLock(lock))).not.toBe(null)
   await phone.send('Never begun')
   await shows('#stop')
+  writeFileSync(join(app.userData, 'model-settings.json'), '{}')
   await app.restart()
   await until(() => page.inputValue('#input')).toBe('Never begun')
   unlock!()
+
+  // Nor is the text lost when the computer refuses the task.
+  await page.tap('#send')
+  await shows('#voice-toast', '尚未配置可用模型')
+  await until(() => page.inputValue('#input')).toBe('Never begun')
 })
 
 test('a phone dictates, reads aloud and lends its camera, and learns no key', async () => {

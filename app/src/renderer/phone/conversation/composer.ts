@@ -2,8 +2,7 @@
 import { randomSuffix } from '../../../foundation/base/random-suffix.ts'
 import { fieldsOf, parseJsonOrUndefined, textOf } from '../../../foundation/base/unknown-value.ts'
 import { $ } from '../../ui/dom.ts'
-import { showFailure, showToast } from '../frame/toast.ts'
-import { t } from '../language.ts'
+import { showFailure } from '../frame/toast.ts'
 import { call } from '../link/connection.ts'
 import { appendOptimisticUserMessage } from './messages.ts'
 import { isRunningIn, isTaskRunning, setStopping, taskToStop } from './run-state.ts'
@@ -65,17 +64,17 @@ export function noteBegun(requestId: string) {
   keepDraft()
 }
 
-/** A computer that was started anew knows nothing of a task that had not begun. */
-export async function takeBackLostTask(active: readonly { requestId: string }[]) {
-  if (!waiting || active.some(({ requestId }) => requestId === waiting?.requestId)) return
+/** Of a task that was refused, or that a computer which was started anew no longer knows. True when the text is back. */
+export async function takeBackText(isLost: (requestId: string) => boolean): Promise<boolean> {
+  if (!waiting || !isLost(waiting.requestId)) return false
   const { text, sessionId } = waiting
   const rows = await call('messages.list', { sessionId, limit: 20 })
   waiting = null
   keepDraft()
-  if (rows.findLast(({ role }) => role === 'user')?.content.includes(text)) return // it began while the phone was away
+  if (rows.findLast(({ role }) => role === 'user')?.content.includes(text)) return false // it began unheard
   if (!hasDraft()) showSession(sessionId)
   insertText(text)
-  showToast(t('task_not_begun'))
+  return true
 }
 
 /** That the task runs is heard from the computer, which announces it before it answers. */

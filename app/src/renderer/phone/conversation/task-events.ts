@@ -7,7 +7,7 @@ import { t } from '../language.ts'
 import { call } from '../link/connection.ts'
 import { applySpeechSettings, autoRead } from '../voice/read-aloud.ts'
 import { isDictating } from '../voice/voice-input.ts'
-import { hasDraft, noteBegun, takeBackLostTask } from './composer.ts'
+import { hasDraft, noteBegun, takeBackText } from './composer.ts'
 import { cleanAssistantContent } from './message-text.ts'
 import { renderMessages } from './messages.ts'
 import { forgetProgress, forgetTasks, isRunningIn, liveRun, noteTask, showProgress } from './run-state.ts'
@@ -40,7 +40,8 @@ export async function takeOverTasks({ active }: ServiceInfo) {
   for (const { sessionId, requestId, status } of active) noteTask(sessionId, requestId, status === 'stopping')
   showSession(shownSessionId() || (active[0]?.sessionId ?? ''))
   await call('settings.speech', {}).then(applySpeechSettings, () => {})
-  await takeBackLostTask(active).catch(() => {}) // the next connection tries again
+  const isLost = (sent: string) => !active.some(({ requestId }) => requestId === sent)
+  if (await takeBackText(isLost).catch(() => false)) showToast(t('task_not_begun')) // else the next connection tries again
   await refreshSessions().catch(showFailure)
 }
 
@@ -79,7 +80,8 @@ export function handleEvent(event: PhoneEvent) {
   const sessionId = event.sessionId ?? shownSessionId()
   showSession(shownSessionId() || sessionId)
   const viewing = sessionId === shownSessionId()
-  if (event.type !== 'task.queued') noteBegun(event.requestId)
+  if (event.refused) void takeBackText((requestId) => requestId === event.requestId).catch(() => {})
+  else if (event.type !== 'task.queued' && event.type !== 'task.started') noteBegun(event.requestId)
   switch (event.type) {
     case 'task.queued':
     case 'task.started':
