@@ -47,8 +47,9 @@ const COMPARE = `${FACTS}
 /** `list` is a full path outside the repository, with forward slashes. The turn's start is by the disk's clock. */
 export async function noteTrackedFiles(target: GitTarget, list: string, startedAt: number): Promise<TrackedFiles> {
   const output = await runGitScript(target, NOTE, [list, String(startedAt / 1000)], { timeoutMs: TIMEOUT_MS })
-  const [unwatched = [], changedBefore = []] = output.split(/^$/m).map((part) => part.split('\n').filter(Boolean))
-  return { list, unwatched, changedBefore }
+  const lines = output.split('\n')
+  const end = lines.indexOf('')
+  return { list, unwatched: lines.slice(0, end), changedBefore: lines.slice(end + 1).filter(Boolean) }
 }
 
 /** The former facts of the files whose facts are others now. */
