@@ -77,7 +77,7 @@ export function createMcpPackageStore(userDataPath: string) {
     if (existsSync(mark)) await rm(join(root, 'node_modules'), { recursive: true, force: true })
     mkdirSync(root, { recursive: true })
     writeFileSync(mark, '')
-    const spec = version ? `${name}@${version}` : name
+    const spec = `${name}@${version || 'latest'}` // by the name alone npm may keep what is there
     try {
       await npm(['install', '--prefix', root, '--no-audit', '--no-fund', ...options, spec], INSTALL_TIMEOUT_MS)
       rmSync(mark, { force: true })
