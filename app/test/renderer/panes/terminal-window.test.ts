@@ -116,8 +116,11 @@ test('the end of a shell is told on return, and that of a session ends also what
   await page.click('#terminal-pane')
   await page.keyboard.type('echo ')
   await metaIs(page, '本机 · 已连接')
-  for (const { pid, command } of app.processes()) if (command.includes('bash')) killIfThere(pid)
-  await metaIs(page, '已断开')
+  await until(async () => {
+    // A key that comes late begins another one.
+    for (const { pid, command } of app.processes()) if (command.includes('bash')) killIfThere(pid)
+    return page.textContent('#terminal-meta')
+  }).toBe('已断开')
   await run(page, 'rm ~/go')
   await shows(page, '整行没有执行')
   await run(page, 'ls ~')

@@ -216,7 +216,7 @@ test('withdrawing a turn restores its files and its text, also after a restart',
   await answered(app.page, '改好了')
   await withdraw()
   expect(readFileSync(old, 'utf8')).toBe('old')
-  expect(await ledger(app.page, 'memory.messages_recent', { sessionId })).toHaveLength(2)
+  await until(() => ledger(app.page, 'memory.messages_recent', { sessionId })).toHaveLength(2)
 })
 
 test('a folder is picked for the session, and a withdrawn turn gives its attachments back', async () => {
