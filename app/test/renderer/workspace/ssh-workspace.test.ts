@@ -205,6 +205,12 @@ testSsh('a folder on a server is worked in as one of this machine', async () => 
   await host.changeHostKey()
   await until(() => page.textContent('#ssh-panel-state')).toBe('已断开')
   await until(() => page.textContent('#meta-remote-gateway')).toBe('索引 Agent 未启动')
+  await page.evaluate(() => {
+    document.getElementById('ssh-panel-reconnect')!.click()
+    document.getElementById('chat-input')!.focus()
+  })
+  await page.locator('.agent-toast', { hasText: '重连失败' }).waitFor()
+  expect(await page.isVisible('#ssh-connect-overlay'), 'it would take what is typed').toBe(false)
   await page.click('#ssh-panel-reconnect')
   await page.waitForSelector('#ssh-saved-key-row')
   await page.getByRole('button', { name: '确认并更新指纹' }).click()

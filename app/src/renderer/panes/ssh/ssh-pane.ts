@@ -2,6 +2,7 @@
 
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import type { WorkspaceView } from '../../../gateway/workspaces.ts'
+import { isFocusFree } from '../../chat/focus-input.ts'
 import { bridge } from '../../core/bridge.ts'
 import { onPageEvent } from '../../core/page-events.ts'
 import { consumePendingSshTabRequest, getSidePanelTab, railButtonOf, setSidePanelTab } from '../../frame/side-panel.ts'
@@ -69,6 +70,11 @@ async function reconnectSshFromPanel() {
     return refreshWorkspaceMenuItems()
   }
 
+  // Whoever types elsewhere by now would go on typing into the dialog's password.
+  if (!isFocusFree())
+    return showAgentToast(t('ssh_reconnect_failed'), answer.error || `${host.username}@${host.host}`, {
+      variant: 'error',
+    })
   const filled = openSshConnectModal({ reconnectTo: host })
   if (answer.reason === 'no_auth_method' || answer.reason === 'no_saved_credentials') {
     showSshConnectError(t('ssh_no_saved_login'))
