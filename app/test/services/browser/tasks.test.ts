@@ -177,7 +177,7 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     await call('reload')
   },
 
-  async 'a form that the server is slow to answer is sent once'({ open, call, attempt, text }, { site }) {
+  async 'a form that the server is slow to answer is sent once'({ open, call, attempt }, { site }) {
     await open('/form')
     await call('evaluate', { script: `Object.assign(document.forms[0], { method: 'post', action: '/pay' })` })
     const pay = (timeoutMs: number) => attempt('click', { selector: 'button', timeoutMs })
@@ -185,7 +185,7 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     expect(await attempt('snapshot', { timeoutMs: 500 })).toMatchObject({ errorCode: 'FORM_PENDING' })
     expect(await pay(500)).toMatchObject({ errorCode: 'FORM_PENDING' })
     await fetch(`${site.origin}/pay`)
-    expect(await text()).toBe('paid once')
+    await call('wait_for', { kind: 'text', value: 'paid once' })
   },
 
   async 'scripts and assertions'({ open, call, attempt, read }) {
