@@ -211,9 +211,13 @@ async function listForeign(
   const { found } = await survey(disk, [...asked.map(withoutEndSlash), ...ownPaths])
   // By another name of a file the turn's tools have written this one too.
   const ownFiles = new Set(
-    [...ownPaths].flatMap((path) => ((found.get(path)?.names ?? 1) > 1 ? found.get(path)!.inode : [])),
+    found
+      .entries()
+      .filter(([path, { names }]) => names > 1 && ownPaths.has(path))
+      .map(([, { inode }]) => inode),
   )
-  const ofTools = await identify(disk, new Map([...found].filter(([path]) => writtenByOthers.has(path))))
+  const byOthers = asked.filter((path) => found.has(path) && writtenByOthers.has(path))
+  const ofTools = await identify(disk, new Map(byOthers.map((path) => [path, found.get(path)!])))
   return new Set(
     asked.filter((path) => {
       const it = found.get(withoutEndSlash(path))
