@@ -47,7 +47,7 @@ async function writeProjectMemory(ctx: KnowledgeContext, { kind, content }: Know
   if (!isShareableKind(kind) || (await isProjectReadOnly(ctx))) return 'skipped'
   const files = projectFilesOf(ctx)
   const added = await appendProjectMemoryToFile(files, [content])
-  noteWritten(ctx, 'memory', content, parseProjectMemoryEntries(await files.readStart(PROJECT_MEMORY_REL_PATH)))
+  noteWritten(ctx, 'memory', [content], parseProjectMemoryEntries(await files.readStart(PROJECT_MEMORY_REL_PATH)))
   return added ? 'saved' : 'merged'
 }
 
@@ -89,7 +89,7 @@ export async function applyAgentsUpdates(ctx: KnowledgeContext, updates: readonl
     if (!result?.ok) continue
     // Of a longer text nobody could tell what has become of it.
     if (result.applied && !textOf(content).includes('\n'))
-      noteWritten(ctx, 'map', textOf(content), parseProjectMemoryEntries(await files.readStart(AGENTS_MD_PATH)))
+      noteWritten(ctx, 'map', [textOf(content)], parseProjectMemoryEntries(await files.readStart(AGENTS_MD_PATH)))
     applied += result.applied
     if (result.draft) break
   }
@@ -110,5 +110,5 @@ export async function materializeProjectMemoryFile(ctx: KnowledgeContext) {
     .filter(({ kind, importance }) => isShareableKind(kind) && importance >= SEED_MIN_IMPORTANCE)
     .map(({ content }) => content)
   await appendProjectMemoryToFile(files, valued)
-  for (const content of valued) noteWritten(ctx, 'memory', content, valued)
+  noteWritten(ctx, 'memory', valued, valued)
 }

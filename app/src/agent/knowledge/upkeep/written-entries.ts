@@ -1,7 +1,8 @@
 // What the upkeep has written into the memory files and maps of projects, or proposed for them. What is gone from there was
 // taken out or rejected by somebody, and old conversations must not bring it back.
 import { join } from 'node:path'
-import { readJsonFile, writeJsonFile } from '../../../foundation/base/json-file.ts'
+import { atomicWriteFileSync } from '../../../foundation/base/atomic-file.ts'
+import { readJsonFile } from '../../../foundation/base/json-file.ts'
 import { fieldsOf, listOf, textOf } from '../../../foundation/base/unknown-value.ts'
 import { projectKey } from '../../../foundation/workspace/project-key.ts'
 import { withoutFacts } from '../forgotten.ts'
@@ -21,11 +22,13 @@ function readBook(project: Project, book: Book) {
 
 export const hasWritten = (project: Project, book: Book) => readBook(project, book).written.length > 0
 
-/** `present` is what stands there now. With this text alone, the project begins anew. */
-export function noteWritten(project: Project, book: Book, text: string, present: readonly string[]) {
+/** `present` is what stands there now. With one text alone, the project begins anew. */
+export function noteWritten(project: Project, book: Book, added: readonly string[], present: readonly string[]) {
+  if (!added.length) return
   const { all, written } = readBook(project, book)
-  const texts = [...new Set([...(present.length > 1 ? written : []), text])].slice(-KEPT_PER_PROJECT)
-  writeJsonFile(pathOf(project, book), { ...all, [projectKey(project.workspacePath)]: texts })
+  const texts = [...new Set([...(present.length > 1 ? written : []), ...added])].slice(-KEPT_PER_PROJECT)
+  const books = { ...all, [projectKey(project.workspacePath)]: texts }
+  atomicWriteFileSync(pathOf(project, book), JSON.stringify(books, null, 2)) // cut off, it loses those of every project
 }
 
 export function withoutTakenOut<Item extends { content?: unknown }>(
