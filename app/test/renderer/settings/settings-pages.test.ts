@@ -1,9 +1,11 @@
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer, type Socket } from 'node:net'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { SESSION_TITLE, startDesktop } from '../../fixtures/desktop/desktop.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { listen } from '../../fixtures/network/listen.ts'
 import { until } from '../../fixtures/waiting.ts'
 import { answered, newChat, questions, rowOf, send, textOfRequest, viewedSession } from '../sessions/session-steps.ts'
 import { openSettings, textOf } from './settings-steps.ts'
@@ -224,6 +226,22 @@ test('a form that was left open puts back nothing that was changed elsewhere mea
   await page.click('#shared-memory-save')
   await textOf(page, '#shared-memory-hint').toContain('已保存')
   expect(await call('sharedMemoryStatus')).toMatchObject({ host: 'new.lan', user: 'ann' })
+
+  // Nor does a save take what is typed while its server keeps it waiting.
+  const asked = Promise.withResolvers<Socket>()
+  const port = await listen(createServer(asked.resolve).unref())
+  const fill = async (fields: object) => {
+    for (const [name, text] of Object.entries(fields)) await page.fill(`#shared-memory-${name}`, text)
+  }
+  await page.check('#shared-memory-enabled')
+  await fill({ host: ' 127.0.0.1', port: String(port), password: 'wrong' })
+  await page.click('#shared-memory-save')
+  const connection = await asked.promise
+  await fill({ user: 'bob', password: 'right' })
+  connection.destroy()
+  await textOf(page, '#shared-memory-hint').toContain('已保存，但')
+  const shown = ['host', 'user', 'password'].map((name) => page.inputValue(`#shared-memory-${name}`))
+  expect(await Promise.all(shown)).toEqual(['127.0.0.1', 'bob', 'right'])
   await page.keyboard.press('Escape')
 
   const server = { id: 'crm', name: 'CRM', transportKind: 'remote', remoteUrl: 'http://127.0.0.1:9/old' }

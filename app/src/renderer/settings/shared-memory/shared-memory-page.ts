@@ -86,11 +86,20 @@ export async function loadSharedMemoryStatus() {
 const probeReasonText = ({ reason, error }: Extract<ProbeResult, { ok: false }>) =>
   reason === 'unconfigured' ? t('shm_probe_incomplete') : t('shm_probe_failed', error || t('shm_unknown_reason'))
 
+/** What the user has typed since then stays: a server that does not answer is tried for seconds. */
+function followSaved(patch: SharedMemoryPatch, status: SharedMemoryStatus) {
+  for (const name of TEXT_FIELDS) input(name).defaultValue = String(patch[name])
+  input('enabled').defaultChecked = patch.enabled === true
+  if (input('password').value === patch.password) input('password').value = ''
+  followSettings(status)
+}
+
 async function saveSharedMemorySettings(): Promise<Hint> {
-  const saved = await bridge.sharedMemorySave(await readSharedMemoryPatch())
+  const patch = await readSharedMemoryPatch()
+  const saved = await bridge.sharedMemorySave(patch)
   if (!saved.ok) return [saved.error, false]
   const { probe, status } = saved
-  fillSharedMemoryForm(status)
+  followSaved(patch, status)
   renderSharedMemoryStatus(status)
   if (probe.ok) return [t('shm_saved_connected'), true]
   return probe.reason === 'disabled' ? [t('shm_saved_off')] : [t('shm_saved_but', probeReasonText(probe)), false]
