@@ -71,6 +71,7 @@ export function bootAliveRuntime(host: AliveHost) {
     const sense = SENSES.find((known) => known === name)
     if (!sense) throw new Error(`未知感官：${name || '(空)'}`)
     const { senses } = writeSettings(userData, { senses: { ...readSettings(userData).senses, [sense]: on === true } })
+    if (!senses.voice) runtime.hush()
     log(`[alive] 感官 ${sense}：${onOff(senses[sense])}`)
     return { senses }
   }
@@ -80,6 +81,7 @@ export function bootAliveRuntime(host: AliveHost) {
     if (name === 'wakePower' && !WAKE_POWERS.some((power) => power === trimmed(value)))
       throw new Error(`wakePower 只能是 ${WAKE_POWERS.join(' / ')}`)
     const saved = writeSettings(userData, { [name]: value })
+    if (!saved.voiceSpontaneous) runtime.hush()
     log(`[alive] ${OPTION_LOG_LINES[name](saved, wakeRootOf(userData, saved))}`)
   }
 

@@ -35,6 +35,8 @@ export interface Wake {
   recordEvent(happening: Happening): void
   applyDecision(args: ToolArgs): ReturnType<typeof applyDecision>
   burnTokens(count: number): void
+  /** Aborted too when the user forbids it to speak and listen. */
+  voiceSignal(): AbortSignal
   noteVoice(): void
 }
 
@@ -79,6 +81,7 @@ export function createAliveRuntime({ userData, log, onNotice, turnRunner }: Aliv
   let waking: { controller: AbortController; ended: Promise<WakeResult> } | undefined
   /** Why the last due wake did not happen: it is told once, not at every tick. */
   let lastObstacle = ''
+  let voice = new AbortController()
 
   const currentLoad = () => clock?.load.read() ?? 0
 
@@ -164,7 +167,8 @@ export function createAliveRuntime({ userData, log, onNotice, turnRunner }: Aliv
     record({ kind: 'WAKE', tension: tenths(life.tension), threshold: tenths(life.wakeThreshold), load })
     const timer = setTimeout(() => controller.abort('这一轮超时了'), cfg.wakeTimeoutMs).unref()
     try {
-      const ways = { recordEvent: record, applyDecision: decide, burnTokens, noteVoice }
+      const voiceSignal = () => AbortSignal.any([signal, voice.signal])
+      const ways = { recordEvent: record, applyDecision: decide, burnTokens, noteVoice, voiceSignal }
       const reply = await turnRunner({ cfg, state: life, settings: readSettings(userData), load, signal, ...ways })
       if (reply === null) throw new Error(`已中止：${signal.reason ?? '任务被停止'}`)
       life.lastWakeText = oneLine(reply).slice(0, cfg.wakeTextMaxChars)
@@ -238,6 +242,12 @@ export function createAliveRuntime({ userData, log, onNotice, turnRunner }: Aliv
       clock = undefined
       waking?.controller.abort('心跳已停表')
       await waking?.ended
+    },
+
+    /** Ends what it is saying or hearing. Whether it may again is read at each use. */
+    hush() {
+      voice.abort(new Error('用户刚刚关掉了它的声音'))
+      voice = new AbortController()
     },
 
     /** The next start or tick is a birth. */

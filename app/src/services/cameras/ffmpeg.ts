@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { isFile } from '../../foundation/base/is-file.ts'
 import { messageOf, trimmed } from '../../foundation/base/unknown-value.ts'
+import { getStopOfCall } from '../../foundation/core-client/run-cancel.ts'
 import { startChild } from '../commands/child-process.ts'
 
 const DEFAULT_TIMEOUT_MS = 15_000
@@ -29,7 +30,7 @@ export function resolveFfmpegPath(env: NodeJS.ProcessEnv = process.env): string 
   return dirs.flatMap((dir) => SUFFIXES.map((suffix) => join(dir, `ffmpeg${suffix}`))).find(isFile) ?? ''
 }
 
-/** Never fails. */
+/** Never fails. A stop ends it too: no camera or microphone stays on for a run that was stopped. */
 export async function runFfmpeg(
   program: string,
   args: readonly string[],
@@ -37,17 +38,22 @@ export async function runFfmpeg(
 ): Promise<FfmpegRunResult> {
   const output: Buffer[] = []
   const errors: Buffer[] = []
+  const stop = getStopOfCall()
+  const ended = new AbortController()
   let timedOut = false
   let timer: NodeJS.Timeout | undefined
   try {
+    stop?.throwIfAborted()
     const child = startChild(program, args)
+    const kill = () => void child.kill('SIGKILL') // one that waits for a device heeds no gentler signal
+    stop?.addEventListener('abort', kill, { signal: ended.signal })
     const closed = new Promise<number | null>((resolve, reject) => child.once('close', resolve).once('error', reject))
     child.stdin.end()
     child.stdout.on('data', (bytes: Buffer) => output.push(bytes))
     child.stderr.on('data', (bytes: Buffer) => errors.push(bytes))
     const end = () => {
       timedOut = true
-      child.kill('SIGKILL') // one that waits for a device heeds no gentler signal
+      kill()
     }
     timer = setTimeout(end, Math.max(SHORTEST_TIMEOUT_MS, Math.floor(timeoutMs) || DEFAULT_TIMEOUT_MS))
     const code = (await closed) ?? -1
@@ -56,5 +62,6 @@ export async function runFfmpeg(
     return { code: -1, stdout: Buffer.alloc(0), stderr: messageOf(error), timedOut }
   } finally {
     clearTimeout(timer)
+    ended.abort()
   }
 }

@@ -9,6 +9,7 @@ import type { ScriptedAnswer, ScriptedCall } from '../../fixtures/agent/model-se
 import { type Desktop, startDesktop } from '../../fixtures/desktop/desktop.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
 import { addSpeechModels, startSpeechService } from '../../fixtures/servers/speech-service.ts'
+import { until } from '../../fixtures/waiting.ts'
 import { lastUserText, lastWakeEvents, offeredTools, wakeOnce } from './alive-steps.ts'
 
 const READ = [
@@ -174,5 +175,22 @@ test('it speaks and listens only when allowed and within its quota, keeps no aud
   writeSettings(app.userData, { micDevice: 'null' }) // the sound system's own source of silence
   expect((await wakeWith([listen]))[0]).toContain('有人吗')
   expect(JSON.stringify(lastWakeEvents(app))).not.toContain('有人吗')
+
+  // The microphone closes with the switch, and what it had heard goes nowhere.
+  const isListening = () => app.processes().some(({ command }) => command.includes('-f alsa'))
+  for (const forbid of [
+    () => zolvia.aliveSetOption!({ name: 'voiceSpontaneous', value: false }),
+    () => zolvia.aliveSetEnabled!({ enabled: false }),
+  ]) {
+    await app.page.evaluate('zolvia.aliveReset()')
+    writeSettings(app.userData, { voiceSpontaneous: true })
+    const heard = speech.heard.length
+    const waking = wakeWith([{ name: 'alive_listen', args: { seconds: 15 } }]).catch(() => ['stopped'])
+    await until(isListening).toBe(true)
+    await app.page.evaluate(forbid)
+    expect((await waking)[0]).toMatch(/用户刚刚关掉了它的声音|stopped/)
+    expect(isListening()).toBe(false)
+    expect(speech.heard).toHaveLength(heard)
+  }
   expect(readdirSync(temporary).filter((name) => name.startsWith('zolvar-alive-'))).toEqual([])
 })

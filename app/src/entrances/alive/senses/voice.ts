@@ -6,6 +6,8 @@ import { join } from 'node:path'
 import { MINUTE_MS } from '../../../foundation/base/durations.ts'
 import { codeOf, messageOf, trimmed } from '../../../foundation/base/unknown-value.ts'
 import type { CoreToolSchema } from '../../../foundation/core-client/core-protocol.ts'
+import { getStopOfCall } from '../../../foundation/core-client/run-cancel.ts'
+import { raceAbortable } from '../../../foundation/llm/llm-reconnect-retry.ts'
 import { resolveSpeechApiConfig, resolveTtsApiConfig } from '../../../foundation/settings/model-request-config.ts'
 import type { ModelSettings } from '../../../foundation/settings/model-settings.ts'
 import { type FfmpegRunResult, resolveFfmpegPath, runFfmpeg } from '../../../services/cameras/ffmpeg.ts'
@@ -159,6 +161,7 @@ export async function listen(models: ModelSettings, savedMic: string, seconds: n
 
   try {
     const { run, audioBuffer } = await withAudioFile('wav', new Uint8Array(), record)
+    getStopOfCall()?.throwIfAborted() // what was heard until then goes nowhere
     // The file tells, not the exit: a recording that was cut short still holds words.
     if (!audioBuffer.length) return recordingFailure(run, micDevice, seconds)
     const recording = { audioBuffer, mimeType: 'audio/wav', filename: 'alive-listen.wav' }
@@ -182,8 +185,10 @@ export async function speak(models: ModelSettings, said: unknown): Promise<Voice
   const play = (file: string) =>
     runFfmpeg(player, ['-nodisp', '-autoexit', '-loglevel', 'quiet', file], { timeoutMs: PLAYBACK_TIMEOUT_MS })
   try {
-    const { audioBase64, format } = await synthesizeSpeech({ ...config, text, format: 'wav', skipCache: true })
+    const speech = synthesizeSpeech({ ...config, text, format: 'wav', skipCache: true })
+    const { audioBase64, format } = await raceAbortable(speech, getStopOfCall())
     const { timedOut } = await withAudioFile(format, Buffer.from(audioBase64, 'base64'), play)
+    getStopOfCall()?.throwIfAborted()
     return timedOut ? failure('PLAY_TIMEOUT', '播放超时（设备可能被占用）') : { ok: true, chars: text.length, text }
   } catch (error) {
     if (codeOf(error) === 'TTS_EMPTY_AUDIO') return failure('TTS_EMPTY', '合成返回了空音频')

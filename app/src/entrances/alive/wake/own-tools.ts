@@ -4,6 +4,7 @@ import type { ToolArgs } from '../../../agent/catalog/tool-names.ts'
 import { PET_ACT_TOOL, PET_SET_TOOL } from '../../../agent/catalog/tools/pet-tools.ts'
 import { runPetAct, runPetSet } from '../../../agent/main-tools/pet-tools.ts'
 import type { CoreToolSchema } from '../../../foundation/core-client/core-protocol.ts'
+import { runForCall } from '../../../foundation/core-client/run-cancel.ts'
 import { loadModelSettings } from '../../../foundation/settings/model-settings.ts'
 import type { Wake } from '../runtime.ts'
 import { ALIVE_NOTE_TOOL, ALIVE_READ_NOTE_TOOL, appendNote, readNote } from '../senses/drawer.ts'
@@ -51,12 +52,13 @@ function voiceTools({ userData, announce }: AliveHost, wake: Wake) {
 
   async function useVoice(kind: 'SPEAK' | 'LISTEN', use: () => Promise<VoiceResult>) {
     signal.throwIfAborted()
-    const verdict = voicePolicy(readSettings(userData).voiceSpontaneous, state, { cfg, nowMs: Date.now() })
+    const { voiceSpontaneous, senses } = readSettings(userData)
+    const verdict = voicePolicy(voiceSpontaneous && senses.voice, state, { cfg, nowMs: Date.now() })
     if (!verdict.ok) {
       recordEvent({ kind, ok: false, errorCode: 'VOICE_NOT_ALLOWED', reason: verdict.reason })
       return { ...verdict, errorCode: 'VOICE_NOT_ALLOWED' }
     }
-    const result = await use()
+    const result = await runForCall(wake.voiceSignal(), use)
     if (!result.ok) {
       recordEvent({ kind, ok: false, errorCode: result.errorCode })
       return result

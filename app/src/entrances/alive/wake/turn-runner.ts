@@ -2,11 +2,12 @@
 import type { LoopPhaseListener } from '../../../agent/run/loop-runner.ts'
 import { runMainTurn } from '../../../agent/turn/main-turn.ts'
 import type { WakeToolScope } from '../../../agent/turn/play-turn.ts'
+import { runForCall } from '../../../foundation/core-client/run-cancel.ts'
 import { extractUsageStats } from '../../../foundation/llm/llm-usage-stats.ts'
 import { estimateTextTokens } from '../../../foundation/llm/token-estimate.ts'
 import { isReusableSessionRow } from '../../../gateway/session-workspace-bind.ts'
 import type { Wake } from '../runtime.ts'
-import { aliveLimits, writeSettings } from '../settings.ts'
+import { aliveLimits, readSettings, writeSettings } from '../settings.ts'
 import { deedOf } from './deeds.ts'
 import { collectFacts } from './facts.ts'
 import { type AliveHost, wakeRootOf } from './host.ts'
@@ -38,7 +39,14 @@ function toolScopeOf({ userData, gateway }: AliveHost, { settings }: Wake): Wake
       maxExecs: limits.aliveWakeExecMaxPerWake,
       timeoutMs: limits.aliveWakeExecTimeoutSec * 1000,
     },
-    senses: { ...settings.senses, cameraDevice: settings.cameraDevice },
+    senses: {
+      ...settings.senses,
+      cameraDevice: settings.cameraDevice,
+      /** It does not go on looking through what the user closes meanwhile. */
+      get eyes() {
+        return settings.senses.eyes && readSettings(userData).senses.eyes
+      },
+    },
     caps: { browserAutomation: browserAutomation !== false, osControl: osControl === true },
   }
 }
@@ -58,7 +66,7 @@ function createTokenCounter({ burnTokens }: Wake, stateBlock: string): LoopPhase
 /** Answers what the agent wrote, which may be nothing; null when it was stopped. */
 export async function runWakeTurn(host: AliveHost, wake: Wake): Promise<string | null> {
   const { settings, state, cfg, load, signal } = wake
-  const { imageParts, ...facts } = await collectFacts(host, wake)
+  const { imageParts, ...facts } = await runForCall(signal, () => collectFacts(host, wake))
   const wakeRoot = wakeRootOf(host.userData, settings)
   const stateBlock = renderStateBlock(state, cfg, { ...settings, ...facts, wakeRoot, load, nowMs: Date.now() })
   const sessionId = await ensureSession(host, settings.sessionId)
