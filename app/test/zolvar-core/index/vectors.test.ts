@@ -1,4 +1,4 @@
-import { readdirSync } from 'node:fs'
+import { mkdirSync, readdirSync, renameSync, rmdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { expect, onTestFinished, test } from 'vitest'
@@ -6,7 +6,7 @@ import { startModelService } from '../../fixtures/agent/model-service.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
 import { writeFiles } from '../../fixtures/files/write-files.ts'
 import { freePort } from '../../fixtures/network/listen.ts'
-import { indexFolder } from './indexed-folder.ts'
+import { indexFolder, startIndexCore } from './indexed-folder.ts'
 import { writeTinyModel } from './tiny-model.ts'
 
 const FILES = { 'a.js': 'feed(cat)\n', 'b.js': 'walk(dog)\n' }
@@ -88,4 +88,29 @@ test('an index of an older form is made again without an error, and keeps its ve
     vectorSearch: true,
   })
   expect(readdirSync(folder).filter((name) => name.includes('.old'))).toEqual([])
+})
+
+test.each(['', 'project'])('vectors outlast the time without the disk on which their root is /%s', async (folder) => {
+  const service = await startModelService()
+  onTestFinished(service.close)
+  const config = { data_dir: tempDir(), embedding: { baseUrl: service.baseUrl, model: 'one', dimensions: 32 } }
+  const disk = join(tempDir(), 'disk')
+  const root = join(disk, folder)
+  async function build(place: string) {
+    await using core = await startIndexCore(place, config)
+    const status = await buildVectors(core)
+    return status
+  }
+  writeFiles(root, FILES)
+  await build(root)
+  renameSync(disk, `${disk}.away`)
+  mkdirSync(disk)
+  expect((await build(root)).lastError).toContain(folder ? '工作区目录不存在' : '工作区目录是空的')
+  const other = tempDir()
+  writeFiles(other, { 'c.js': 'c()' })
+  await build(other) // it clears what was left by roots that are gone
+
+  rmdirSync(disk)
+  renameSync(`${disk}.away`, disk)
+  expect(await build(root)).toMatchObject({ vectorsReused: 2, vectorsEmbedded: 0, lastError: '' })
 })

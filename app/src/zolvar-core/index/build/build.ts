@@ -1,6 +1,7 @@
 // One build of one kind: what has changed since the last is read again, the rest stays. Each batch of files is stored
 // by itself, so the build after a kill goes on where this one stopped. Whoever has watched the root since the last build
 // names the paths that have changed; then the cost follows the change, not the root.
+import { readdirSync } from 'node:fs'
 import { setImmediate } from 'node:timers/promises'
 import { mapWithConcurrency } from '../../../foundation/base/map-with-concurrency.ts'
 import type { Database } from '../../store/database.ts'
@@ -34,6 +35,8 @@ export async function updateFiles(db: Database, record: BuildRecord, target: Bui
   const only = target.changedPaths?.some(isIgnoreList) ? null : target.changedPaths
   const { stamps, unreadableFolders, beyondLimit } = walkRoot(root, kind, dataDir, only)
   const known = only ? rows.at(only) : rows.all()
+  if (known.size && !readdirSync(root).length)
+    throw new Error(`工作区目录是空的，索引保持原样（磁盘可能没有挂载）：${root}`)
   const gone = known
     .values()
     .filter(({ path }) => !stamps.has(path))

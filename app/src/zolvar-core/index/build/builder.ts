@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { isSqliteDamage } from '../../../foundation/base/file-lock.ts'
 import { codeOf, messageOf } from '../../../foundation/base/unknown-value.ts'
 import type { CoreParams } from '../../../foundation/core-client/core-protocol.ts'
+import { isInAgentCopy } from '../../../foundation/workspace/own-folder.ts'
 import type { EmbeddingPlan } from '../../embedding-plan.ts'
 import type { CallOf } from '../../threads/link.ts'
 import { filesOfIndex, olderIndex, openIndex, storedBuilds, withIndex } from '../database.ts'
@@ -14,6 +15,9 @@ import { type BuildRecord, createBuildRecord } from './build-record.ts'
 import { createFileRows } from './file-rows.ts'
 import { createReaderPool } from './reader-pool.ts'
 import { fillVectors, takeOverVectors } from './vectors.ts'
+
+/** They may have cost hours, or money, and the disk of a root that is gone may only be unplugged. */
+const VECTORS_KEPT_MS = 90 * 24 * 60 * 60_000
 
 export type BuilderOwner = {
   /** Fails when the configuration no longer has this signature. */
@@ -94,7 +98,7 @@ export function createBuilder(callOwner: CallOf<BuilderOwner>) {
     removeIndexesOfVanishedRoots(folder: string) {
       for (const name of readdirSync(folder)) {
         const file = join(folder, name)
-        if (name.endsWith('.sqlite') && hasLostItsRoot(file))
+        if (name.endsWith('.sqlite') && isAbandoned(file))
           for (const part of filesOfIndex(file)) rmSync(part, { force: true })
       }
     },
@@ -114,10 +118,13 @@ function describeFailure(error: unknown, root: string): string {
   return codeOf(error) === 'ENOENT' && !existsSync(root) ? `工作区目录不存在：${root}` : messageOf(error)
 }
 
-function hasLostItsRoot(file: string): boolean {
+function isAbandoned(file: string): boolean {
   try {
-    const [build] = storedBuilds(file)
-    return !!build?.state.root && !existsSync(build.state.root)
+    const states = storedBuilds(file).map(({ state }) => state)
+    const root = states[0]?.root
+    if (!root || existsSync(root)) return false
+    const isDear = states.some(({ vectors, builtAt }) => vectors.count && Date.now() - builtAt < VECTORS_KEPT_MS)
+    return isInAgentCopy(root) || !isDear
   } catch {
     return false // whoever uses it finds out what is wrong
   }
