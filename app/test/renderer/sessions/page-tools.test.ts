@@ -86,7 +86,10 @@ test('the model moves its session to a known project, and to an unknown folder o
 })
 
 test('the model opens a new session and hands it a task', async () => {
-  const { page, home, project, callTool } = await startWithTools()
+  const { page, home, project, callTool, model } = await startWithTools()
+  const elsewhere = join(home, 'elsewhere')
+  mkdirSync(elsewhere)
+  const other = await seedSession(page, 'other', { workspacePath: elsewhere })
   const first = await seedSession(page, 'first', { workspacePath: project })
   await reload(page)
 
@@ -98,8 +101,21 @@ test('the model opens a new session and hands it a task', async () => {
   )
   await answered(page, '好了')
   expect(await questions(page)).toEqual(['去查日志'])
-  const sessionId = await viewedSession(page)
-  expect(await ledger(page, 'memory.session_get', { sessionId })).toMatchObject({ workspacePath: project })
+  const workspaceInView = async () =>
+    (await ledger(page, 'memory.session_get', { sessionId: await viewedSession(page) }))?.workspacePath
+  expect(await workspaceInView()).toBe(project)
+
+  // Whatever the user looks at meanwhile, it inherits the folder of the conversation that asked.
+  const left = Promise.withResolvers<void>()
+  const asked = model.received(model.requests.length + 1)
+  const inBackground = callTool('session_new', {}, left.promise)
+  await asked
+  await page.getByRole('button', { name: 'elsewhere', exact: true }).click()
+  await view(page, other)
+  left.resolve()
+  expect(await inBackground).toMatch(/"ok":\s*true/)
+  expect(await viewedSession(page)).not.toBe(other)
+  expect(await workspaceInView()).toBe(project)
 
   const missing = callTool('session_new', { workspacePath: join(home, 'missing'), prompt: '不该发出' })
   await page.locator('#sandbox-approval-host').getByRole('button', { name: '允许' }).click()

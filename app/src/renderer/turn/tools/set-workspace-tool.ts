@@ -12,7 +12,11 @@ import {
 } from '../../../foundation/workspace/workspace-candidates.ts'
 import { currentSessionId } from '../../sessions/chat-state.ts'
 import { fetchSessionsList } from '../../sessions/list/session-list.ts'
-import { activeViewSessionWorkspacePath, bindCurrentSessionWorkspace } from '../../sessions/session-workspace.ts'
+import {
+  activeViewSessionWorkspacePath,
+  bindCurrentSessionWorkspace,
+  resolveSessionWorkspacePath,
+} from '../../sessions/session-workspace.ts'
 import type { WorkspaceSwitchResult } from '../../workspace/local-switch.ts'
 import { applyLocalWorkspacePath } from '../../workspace/local-switch.ts'
 
@@ -29,13 +33,14 @@ async function localWorkspaceCandidatesForTool() {
 }
 
 /** The path is null for the default workspace. */
-async function resolveTarget(wanted: string): Promise<{ path: string | null } | { error: string }> {
+async function resolveTarget(wanted: string, sessionId: string): Promise<{ path: string | null } | { error: string }> {
   if (wanted.toLowerCase() === DEFAULT_WORKSPACE) return { path: null }
   if (isAbsoluteWorkspacePath(wanted)) return { path: wanted }
   const candidates = await localWorkspaceCandidatesForTool()
   const known = `本机用过的项目：${candidateText(candidates)}`
   if (!wanted) {
-    const current = activeViewSessionWorkspacePath ?? '默认工作空间'
+    const own = sessionId ? await resolveSessionWorkspacePath(sessionId) : activeViewSessionWorkspacePath
+    const current = own ?? '默认工作空间'
     return {
       error: `未指定 workspace，未做切换（当前是 ${current}）。${known}；要切就给这些目录之一的路径或项目名，回默认传 "default"。`,
     }
@@ -54,7 +59,7 @@ async function bindInBackground(sessionId: string, path: string | null): Promise
 }
 
 export async function applySessionWorkspaceFromTool({ workspace }: ToolArgs, sessionId: string) {
-  const target = await resolveTarget(trimmed(workspace))
+  const target = await resolveTarget(trimmed(workspace), sessionId)
   if ('error' in target) return { ok: false, error: target.error }
   const inBackground = sessionId !== '' && sessionId !== currentSessionId
   const result = await (inBackground ? bindInBackground(sessionId, target.path) : applyLocalWorkspacePath(target.path))
