@@ -135,7 +135,7 @@ async function stepToTheEnd(run: PlannerRun): Promise<PlannerRunResult | Planner
       coreBridge.invoke('planner.run.continue', { runId: coreRunId, ...step }, STEP_TIMEOUT_MS),
       signal,
     )
-    const fallback = findFallback(run, state)
+    const fallback = step.step === 'plan_llm' && findFallback(run, state) // later, work would be thrown away
     if (fallback) return fallback
     if (state.plan) await workers.followPlan(state.plan)
     trace.mergePlannerTrace(state.trace)
