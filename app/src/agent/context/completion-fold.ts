@@ -128,6 +128,8 @@ const requestCharLen = (message: ChatMessage | null) => contentCharLen(message?.
 
 const CUT_NOTE_RE = /\n…（已截断(?:中间|，原文) \d+ 字符）/
 const CUT_NOTE_CHARS = 40
+/** What stands before the digest of older history. */
+const FOLDED_HEAD_CHARS = 120
 
 function truncateText(text: string, maxChars: number, keepTail = false): string {
   if (maxChars <= 0) return ''
@@ -167,6 +169,10 @@ function truncateContent(content: unknown, maxChars: number, keepTail = false): 
   return truncateText(typeof content === 'object' ? JSON.stringify(content) : String(content), maxChars, keepTail)
 }
 
+/** The digest of older history has been cut to a cap of its own. */
+const cutHistoryContent = (message: ChatMessage, { messageMaxChars }: CompletionCaps) =>
+  isFoldedHistory(message) ? message.content : truncateContent(message?.content, messageMaxChars, true)
+
 type TaskCaps = Pick<CompletionCaps, 'lastUserMaxChars' | 'turnRideMaxChars'>
 
 /**
@@ -200,13 +206,43 @@ function clip(text: string, maxChars: number) {
   return text.length <= maxChars ? text : `${text.slice(0, maxChars - 1).toWellFormed()}…`
 }
 
-function snippetOf(message: ChatMessage | null, maxChars: number) {
+const isFoldedHistory = (message: ChatMessage | null | undefined) =>
+  messageContentText(message?.content).startsWith(FOLDED_HISTORY_HEADER)
+
+function snippetOf(message: ChatMessage | null, maxChars: number, { compactPlainText }: FoldHelpers) {
   const calls = toolCallsText(message)
-  const text = messageContentText(message?.content) + (calls && `\n${calls}`)
+  const whole = messageContentText(message?.content) + (calls && `\n${calls}`)
+  // By itself: a code block that a cut has left open would take the messages after it along.
+  const text = compactPlainText?.(whole, whole.length) ?? whole
   // Runs over the whole history at every request, and the beginning of a message nearly always fills its snippet.
   let line = oneLine(text.slice(0, 4 * maxChars))
   if (line.length <= maxChars) line = oneLine(text)
   return `[${message?.role || '?'}] ${clip(line, maxChars)}`
+}
+
+/** How many of the texts fit, from the first one on. */
+function countWithin(lengths: readonly number[], maxChars: number) {
+  let room = maxChars
+  const at = lengths.findIndex((length) => (room -= length) < 0)
+  return at < 0 ? lengths.length : at
+}
+
+/** Of too many lines the middle goes: the first ones tell what the user is after, the last ones how it stands. */
+function joinWithin(lines: readonly string[], maxChars: number): string {
+  const all = lines.join('\n')
+  if (all.length <= maxChars) return all
+  const lengths = lines.map((line) => line.length + 1)
+  const first = countWithin(lengths, maxChars / 4)
+  const last = countWithin(lengths.slice(first).reverse(), (maxChars * 3) / 4 - CUT_NOTE_CHARS)
+  const omitted = lines.length - first - last
+  return [...lines.slice(0, first), `…（中间 ${omitted} 条略）`, ...lines.slice(first + omitted)].join('\n')
+}
+
+/** How many of the messages before the task can go word for word; the digest of the others needs room too. */
+function countKeptWhole(history: readonly ChatMessage[], caps: CompletionCaps): number {
+  const lengths = history.map((message) => contentCharLen(cutHistoryContent(message, caps)))
+  if (countWithin(lengths, caps.historyMaxChars) === lengths.length) return lengths.length
+  return Math.max(1, countWithin(lengths.reverse(), caps.historyMaxChars - caps.foldedMaxChars - FOLDED_HEAD_CHARS))
 }
 
 /** Replaces the older history by one user message; the very input list when there is nothing to fold. */
@@ -215,20 +251,23 @@ export function foldOlderCompletionMessages(
   helpers: FoldHelpers = {},
   opts: CompletionCapOptions = {},
 ): ChatMessage[] {
-  const { recentTurns, foldedMaxChars } = resolveCompletionCaps(opts)
+  const caps = resolveCompletionCaps(opts)
+  const { recentTurns, foldedMaxChars } = caps
   const rest = messages.filter((message) => message?.role !== 'system')
   const task = findCurrentTaskIndex(rest)
   const bookLength = task < 0 ? rest.length : task + 1
-  let cut = bookLength - recentTurns
+  const historyLength = Math.max(0, bookLength - 1)
+  const keptWhole = countKeptWhole(rest.slice(0, historyLength), caps)
+  let cut = Math.max(bookLength - recentTurns, historyLength - keptWhole)
   // Tool results stay with the assistant message that called for them.
   while (cut > 0 && rest[cut]?.role === 'tool') cut--
   if (cut <= 0) return messages
 
   const older = rest.slice(0, cut)
   // History that came folded and is longer by just that message: a digest of the digest would lose nearly all of it.
-  if (cut === 1 && messageContentText(older[0]?.content).startsWith(FOLDED_HISTORY_HEADER)) return messages
+  if (cut === 1 && isFoldedHistory(older[0])) return messages
   const allowance = Math.min(800, Math.max(160, Math.floor(foldedMaxChars / older.length)))
-  const body = older.map((message) => snippetOf(message, allowance)).join('\n')
+  const lines = older.map((message) => snippetOf(message, allowance, helpers))
   if (opts.audit) {
     opts.audit.fold = {
       foldedCount: older.length,
@@ -242,7 +281,7 @@ export function foldOlderCompletionMessages(
     FOLDED_HISTORY_HEADER,
     `此前 ${older.length} 条已折叠。用本段恢复目标、约束、已改文件和未完成项；与【当前任务】冲突时以当前任务为准。`,
     '',
-    (helpers.compactPlainText ?? clip)(body, foldedMaxChars),
+    joinWithin(lines, foldedMaxChars),
   ].join('\n')
   const system = messages.filter((message) => message?.role === 'system')
   return [...system, { role: 'user', content }, ...rest.slice(cut)]
@@ -274,7 +313,7 @@ export function fitMessagesToCharBudget(messages: ChatMessage[], opts: Completio
   for (let i = taskAt - 1; i >= 0; i--) {
     const message = rest[i]
     if (!message) continue
-    const cut = cutTo(message, caps.messageMaxChars)
+    const cut = withContent(message, cutHistoryContent(message, caps))
     historyChars += contentCharLen(cut.content)
     const fits = historyChars <= caps.historyMaxChars
     if (fits || !history.length) history.push(cut)

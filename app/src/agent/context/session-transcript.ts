@@ -17,7 +17,8 @@ import {
   wrapCurrentTaskParts,
 } from './system-prompt-pack.ts'
 
-const RECENT_MESSAGES_LIMIT = 120
+/** So far back a turn's history reaches. Most of it is folded. */
+export const HISTORY_MESSAGES_MAX = 120
 const DIALOGUE_MAX_TURNS = 8
 const DIALOGUE_MAX_CHARS = 14_000
 const DIALOGUE_ROW_MAX_CHARS = 4500
@@ -136,7 +137,7 @@ export interface RecentTurnMessage {
 export async function loadRecentTurnMessages(
   gateway: GatewayCaller,
   sessionId: string,
-  limit = RECENT_MESSAGES_LIMIT,
+  limit = HISTORY_MESSAGES_MAX,
   lastId = Number.POSITIVE_INFINITY,
 ): Promise<RecentTurnMessage[]> {
   const rows = await gateway.invokeRpc('memory.messages_recent', { sessionId, limit })
@@ -262,7 +263,8 @@ export function reprojectContinueLoopMessages(options: {
   turnRide?: string
 }): ChatMessage[] {
   const live = options.liveLoopMessages ?? []
-  const prefix = options.prefixMessages?.length ? options.prefixMessages : extractBookPrefixMessages(live)
+  // Behind the task stand the answers of a goal's earlier turns, and the run has them too.
+  const prefix = extractBookPrefixMessages(options.prefixMessages?.length ? options.prefixMessages : live)
   if (!prefix.length) return [...live]
   return [...applyTurnRideToCompletionMessages(prefix, options.turnRide), ...extractInTurnLoopTail(live)]
 }

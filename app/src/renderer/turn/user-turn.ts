@@ -30,8 +30,8 @@ const GOAL_TURN_USER_MSG = `${GOAL_CONTINUE_USER_PREFIX}，继续推进（轮次
 
 export interface SentUserTurn extends Pick<SendTurnState, 'userMessage'> {
   prepared: PreparedUserContent
-  /** A copy that ends with the message being sent. */
-  historyMessages: Pick<StoredMessage, 'role' | 'content' | 'reasoning'>[]
+  /** A copy of the view's messages that ends with the one being sent. */
+  historyMessages: (Pick<StoredMessage, 'role' | 'content' | 'reasoning'> & { id?: number })[]
   /** Nothing on the road to the run waits for it. */
   storedId: Promise<number | null>
 }

@@ -70,6 +70,33 @@ test.each([
   expect(content.split('\n')[3]).toBe(`[user] ${'x'.repeat(chars - 1)}…`)
 })
 
+test('history beyond its budget is folded, not dropped, and of too many lines the middle goes', () => {
+  const folded = (messages: ChatMessage[], helpers = {}) => {
+    const kept = trimMessagesToCharBudget(foldOlderCompletionMessages(messages, helpers))
+    const again = foldOlderCompletionMessages(kept)
+    expect(again).toBe(kept)
+    return (kept[0]!.content as string).split('\n').slice(3)
+  }
+  const answers = Array.from({ length: 13 }, () => assistant('x'.repeat(12_000)))
+  expect(folded([user('never touch b.txt'), ...answers, user('task')])[0]).toBe('[user] never touch b.txt')
+
+  const talk = Array.from({ length: 200 }, (_, i) => user(`u${i} ${'y'.repeat(500)}`))
+  const lines = folded([...talk, user('task')])
+  expect(lines[0]).toMatch(/^\[user\] u0 /)
+  expect(lines).toContainEqual(expect.stringMatching(/^…（中间 \d+ 条略）$/))
+  expect(lines.at(-1)).toMatch(/^\[user\] u176 /)
+
+  // A page shortens code, and an answer may have left its block open.
+  const compactPlainText = (text: string) => text.replace(/```.*?```/gs, '[code]')
+  const code = [assistant('```js'), user('between'), assistant('```ts\na\n```')]
+  const helpers = { compactPlainText }
+  expect(folded([...code, ...talk.slice(0, 24), user('task')], helpers).slice(0, 3)).toEqual([
+    '[assistant] ```js',
+    '[user] between',
+    '[assistant] [code]',
+  ])
+})
+
 test('each message is cut in its own way, and the input stays as it is', () => {
   const ride = `${TURN_RIDE_HEADER}\n${'r'.repeat(50_000)}`
   const result = `${'h'.repeat(10_000)}${'t'.repeat(10_000)}`

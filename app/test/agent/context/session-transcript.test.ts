@@ -18,8 +18,10 @@ import {
 } from '../../../src/agent/context/system-prompt-pack.ts'
 import type { ChatMessage } from '../../../src/foundation/core-client/core-protocol.ts'
 import { packMessageMeta } from '../../../src/foundation/messages/message-meta.ts'
+import { GOAL_CONTINUE_USER_PREFIX } from '../../../src/foundation/messages/message-text.ts'
 import { fakeGateway } from '../../fixtures/agent/fake-gateway.ts'
 
+const GOAL_TURN = `${GOAL_CONTINUE_USER_PREFIX}，继续推进`
 const NO_REPLY = '（模型未生成文字答复。）'
 const helpers = completionHistoryHelpers()
 /** As a page reads replies that hold their thinking trace after a marker. */
@@ -168,5 +170,13 @@ test('a continued run keeps its own rounds behind the turn as first built', () =
     liveLoopMessages[0],
     refreshed,
     ...rounds,
+  ])
+
+  // A turn of a goal stands behind the answers of those before it.
+  const goalTurn: ChatMessage[] = [task, { role: 'assistant', content: 'One.' }, { role: 'user', content: GOAL_TURN }]
+  const live = [...goalTurn, ...rounds]
+  expect(reprojectContinueLoopMessages({ prefixMessages: goalTurn, liveLoopMessages: live, turnRide: 'now' })).toEqual([
+    refreshed,
+    ...live.slice(1),
   ])
 })

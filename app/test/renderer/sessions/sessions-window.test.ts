@@ -152,7 +152,7 @@ test('two sessions run at once, each with its own answer and draft', async () =>
 })
 
 test('a long session is paged back to its start, and of quick switches the last one wins', async () => {
-  const { page } = await startDesktop()
+  const { page, model } = await startDesktop([{ text: 'The very first.' }])
   await started(page)
   const long = await seedSession(page, 'long', { turns: 40 })
   const other = await seedSession(page, 'other')
@@ -176,6 +176,10 @@ test('a long session is paged back to its start, and of quick switches the last 
   expect([(await questions(page)).length, await page.innerText('.chat-history-edge')]).toEqual([16, '加载更早'])
   await view(page, long)
   await until(async () => (await questions(page)).length).toBe(16)
+
+  await send(page, 'what did I ask first?')
+  expect(textOfRequest(await model.received(1)), 'the model knows more than is shown').toContain('[user] long q1\\n')
+  await answered(page, 'The very first.')
 })
 
 test('withdrawing a turn restores its files and its text, also after a restart', async () => {

@@ -2,7 +2,11 @@
 
 import type { ContextAudit } from '../../../agent/context/completion-fold.ts'
 import { extractPathHintsFromText, textHasCodebaseMention } from '../../../agent/context/context-signals.ts'
-import { buildSessionChatHistoryFromMessages, type PreparedTask } from '../../../agent/context/session-transcript.ts'
+import {
+  buildSessionChatHistoryFromMessages,
+  HISTORY_MESSAGES_MAX,
+  type PreparedTask,
+} from '../../../agent/context/session-transcript.ts'
 import {
   type AgentTaskTierResult,
   inferTaskTierFromStructure,
@@ -14,9 +18,11 @@ import { getAgentLimits } from '../../../foundation/settings/agent-limits.ts'
 import { isRemoteWorkspacePath } from '../../../foundation/workspace/target.ts'
 import type { PreparedUserContent } from '../../composer/attachments/outgoing-content.ts'
 import { modelSupportsMultimodal, resolveComposerModelForSend } from '../../composer/model-pick/resolve-model.ts'
+import { gatewayCall } from '../../core/gateway.ts'
 import { refreshContextProgress, setSessionContextEstimate } from '../../panes/context/context-estimate.ts'
 import { setLastMemoryInjectionAudit } from '../../panes/context/memory-injection.ts'
 import type { SessionActiveRun, ViewMessageMeta } from '../../sessions/chat-state.ts'
+import { gatewayRowsToMessages, getSessionCacheHasMore } from '../../sessions/message-cache.ts'
 import {
   bindCurrentSessionWorkspace,
   resolveSessionWorkspacePath,
@@ -46,11 +52,12 @@ export interface PreparedTurn {
 
 export async function prepareTurn(
   turn: SendTurnState,
-  { prepared, historyMessages }: SentUserTurn,
+  { prepared, historyMessages: shownMessages }: SentUserTurn,
   live: SessionActiveRun,
   signal: AbortSignal,
 ): Promise<PreparedTurn> {
   const { runSessionId: sessionId, recallQuery } = turn
+  const readingHistory = withEarlierMessages(sessionId, shownMessages)
   const boundPath = await waitForAgentAbortable(resolveSendWorkspace(sessionId), signal)
   initAgentPrepSteps(sessionId, turn.agentServiceRequestId, isRemoteWorkspacePath(boundPath))
   agentPrepStepStart(sessionId, 'remote_core') // the lease connects its host, which may take a while
@@ -81,6 +88,7 @@ export async function prepareTurn(
   refreshContextProgress()
 
   const contextAudit: ContextAudit = { taskTier, memory: pack.memoryAudit ?? null, index: pack.indexAudit }
+  const historyMessages = await waitForAgentAbortable(readingHistory, signal)
   const task = withTypedTextOnly(prepared, turn.turnMeta)
   const requestMessages = buildCompletionMessages(sessionId, pack, task, historyMessages, contextAudit)
   agentPrepStepStart(sessionId, 'llm')
@@ -99,6 +107,20 @@ export async function prepareTurn(
     chatHistoryBlock: buildSessionChatHistoryFromMessages(historyMessages, {}, getSessionContextHelpers()).trim(),
   }
   return { fc, taskTier, contextAudit }
+}
+
+/** The view may hold only the end of the conversation, and what the user has paged to must not matter to the model. */
+async function withEarlierMessages(sessionId: string, shown: SentUserTurn['historyMessages']) {
+  const [first] = shown
+  const limit = HISTORY_MESSAGES_MAX - shown.length
+  if (!first?.id || limit <= 0 || !getSessionCacheHasMore(sessionId)) return shown
+  try {
+    const earlier = await gatewayCall('memory.messages_older', { sessionId, beforeId: first.id, limit })
+    return [...gatewayRowsToMessages(earlier), ...shown]
+  } catch (error) {
+    console.warn('earlier messages not read', error) // the turn goes on with what is shown
+    return shown
+  }
 }
 
 function warnOfCutText({ length }: string, maxChars: number) {
