@@ -13,6 +13,8 @@ interface Repair {
   apply(body: RequestBody): RequestBody | null
   /** The refusal may have been about this one request, so the next is tried whole again. */
   once?: true
+  /** Helps a request that does not fit into the model's context. */
+  makesRoom?: true
 }
 
 const REFUSAL_STATUS = [400, 422]
@@ -47,6 +49,19 @@ const REPAIRS: readonly Repair[] = [
     apply: ({ max_tokens: limit, ...rest }) => (limit === undefined ? null : { ...rest, max_completion_tokens: limit }),
   },
   {
+    // More than the model can write, or than the question leaves room for: its own limit counts then.
+    askedBy: /max_\w*tokens|completion/,
+    once: true,
+    makesRoom: true,
+    apply({ max_tokens, max_completion_tokens, ...rest }) {
+      return (max_tokens ?? max_completion_tokens) === undefined ? null : rest
+    },
+  },
+  {
+    askedBy: /temperature/,
+    apply: ({ temperature: refused, ...rest }) => (refused === undefined ? null : rest),
+  },
+  {
     askedBy: /image|图片|图像|多模态|multimodal|vision/i,
     once: true,
     apply(body) {
@@ -70,8 +85,10 @@ export function createRepairedBody(url: string, given: RequestBody) {
 
     /** False when the failure is none that a repair mends. */
     repairFor(error: unknown): boolean {
-      if (!REFUSAL_STATUS.includes(parseHttpStatus(error)) || isContextOverflowError(error)) return false
+      if (!REFUSAL_STATUS.includes(parseHttpStatus(error))) return false
+      const isOverflow = isContextOverflowError(error)
       for (const repair of REPAIRS) {
+        if (isOverflow && !repair.makesRoom) continue
         const repaired = repair.askedBy.test(messageOf(error)) && repair.apply(body)
         if (!repaired) continue
         applied.add(repair)
