@@ -1,10 +1,10 @@
 // Vectors of texts from the configured embedding endpoint, or from the model on this machine.
 
 import { codedError } from '../foundation/base/coded-error.ts'
-import { messageOf } from '../foundation/base/unknown-value.ts'
+import { fieldsOf, messageOf } from '../foundation/base/unknown-value.ts'
 import type { CoreEmbeddingConfig } from '../foundation/core-client/core-protocol.ts'
 import { parseHttpStatus } from '../foundation/llm/llm-reconnect-retry.ts'
-import { resolveLlmEndpoint } from '../foundation/llm/llm-request.ts'
+import { isDirectEmbedEndpoint, resolveLlmEndpoint } from '../foundation/llm/llm-request.ts'
 import { embeddingPlanOf } from './embedding-plan.ts'
 import { responseFailure, serviceMessage } from './llm/failure.ts'
 import { post } from './llm/request.ts'
@@ -37,9 +37,19 @@ function createJsonReader() {
   }
 }
 
+type VectorRow = { index?: number; embedding?: number[] }
+
+/** A direct endpoint gives the bare vectors. */
+function rowsOf(answer: unknown): VectorRow[] | undefined {
+  const { data, embeddings, vectors } = fieldsOf(answer)
+  if (Array.isArray(data)) return data
+  const bare = [embeddings, vectors].find(Array.isArray)
+  return bare?.map((embedding: number[]) => ({ embedding }))
+}
+
 function vectorsOf(answer: unknown, expected: number): number[][] {
-  const rows = (answer as { data?: { index?: number; embedding?: number[] }[] } | null)?.data
-  if (!Array.isArray(rows)) throw responseFailure(serviceMessage(answer) || '向量接口的回答里没有向量')
+  const rows = rowsOf(answer)
+  if (!rows) throw responseFailure(serviceMessage(answer) || '向量接口的回答里没有向量')
   const vectors: (number[] | undefined)[] = new Array(expected).fill(undefined)
   for (const [i, row] of rows.entries()) vectors[row.index ?? i] = row.embedding
   if (vectors.length !== expected || !vectors.every((vector) => Array.isArray(vector) && vector.length))
@@ -73,7 +83,8 @@ export function createEmbedder(getConfig: () => CoreEmbeddingConfig): Embedder {
     const sendsDimensions = !!dimensions && !withoutDimensions.has(endpoint)
     // An empty text is refused by many services, yet it must have its place in the answer.
     const input = texts.map((text) => text || ' ')
-    const body = JSON.stringify({ model, input, ...(sendsDimensions && { dimensions }) })
+    const asked = isDirectEmbedEndpoint(url) ? { texts: input } : { input }
+    const body = JSON.stringify({ model, ...asked, ...(sendsDimensions && { dimensions }) })
     try {
       const answer = await post({ url, headers, body: [body], timeoutMs: TIMEOUT_MS }, createJsonReader())
       return vectorsOf(answer, texts.length)

@@ -58,6 +58,9 @@ export function resolveLlmEndpoint(baseUrl: string | null | undefined, kind: Llm
   return /\/v\d+$/i.test(base) ? `${base}/${path}` : `${base}/v1/${path}`
 }
 
+/** Such an endpoint takes `texts` and answers bare vectors. */
+export const isDirectEmbedEndpoint = (url: string) => /\/embed$/i.test(url)
+
 function parseHeaderLines(text: string | null | undefined): [name: string, value: string][] {
   const pairs: [string, string][] = []
   for (const raw of String(text ?? '').split(/\r?\n/)) {

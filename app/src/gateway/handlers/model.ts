@@ -5,6 +5,7 @@ import {
   buildLlmHeadersFromConfig,
   connectionFailureText,
   type HeaderMap,
+  isDirectEmbedEndpoint,
   type LlmEndpointKind,
   type LlmHeaderConfig,
   resolveLlmEndpoint,
@@ -71,18 +72,19 @@ function endpointOf(target: ProbeTarget, kind: LlmEndpointKind, defaultTimeoutMs
   return { model, url, post: (body: object) => requestOnce(url, headers, body, timeoutMs) }
 }
 
-const question = (model: string, content: string, maxTokens: number) => ({
-  model,
-  messages: [{ role: 'user', content }],
-  temperature: 0,
-  max_tokens: maxTokens,
-})
+/** Reasoning models refuse a temperature and a limit under this name, and are sound all the same. */
+async function ask(post: (body: object) => Promise<ProbeAnswer>, content: string, maxTokens: number, fields: object) {
+  const question = { ...fields, messages: [{ role: 'user', content }] }
+  const answer = await post({ ...question, temperature: 0, max_tokens: maxTokens })
+  const isRefused = [400, 422].includes(answer.status) && /max_tokens|temperature/.test(answer.text)
+  return isRefused ? post(question) : answer
+}
 
 /** The answer is not interpreted: the same failure reads differently on different kinds of endpoint. */
 export async function probeModel({ kind, dimensions, ...target }: ProbeParams = {}): Promise<ProbeAnswer> {
   const { model, url, post } = endpointOf(target, kind === 'embedding' ? 'embeddings' : 'chat', PROBE_TIMEOUT_MS)
-  if (kind !== 'embedding') return post(question(model, CHAT_PROBE_PROMPT, 16))
-  if (/\/embed$/i.test(url)) return post({ texts: [EMBEDDING_PROBE_TEXT], model, dimensions })
+  if (kind !== 'embedding') return ask(post, CHAT_PROBE_PROMPT, 16, { model })
+  if (isDirectEmbedEndpoint(url)) return post({ texts: [EMBEDDING_PROBE_TEXT], model, dimensions })
   return post({ model, input: EMBEDDING_PROBE_TEXT, dimensions })
 }
 
@@ -113,18 +115,16 @@ export function decideThinkingSupport(none: number | undefined, high: number | u
 export async function detectThinking(target: ProbeTarget = {}) {
   const { model, post } = endpointOf(target, 'chat', THINKING_PROBE_TIMEOUT_MS)
 
-  async function ask(level: ThinkingProbeLevel) {
-    const answer = await post({
-      ...question(model, THINKING_PROBE_PROMPT, THINKING_PROBE_MAX_TOKENS),
-      reasoning_effort: level,
-    })
+  async function askAt(level: ThinkingProbeLevel) {
+    const fields = { model, reasoning_effort: level }
+    const answer = await ask(post, THINKING_PROBE_PROMPT, THINKING_PROBE_MAX_TOKENS, fields)
     const refusal = probeRefusalOf(answer)
     if (refusal) throw codedError('THINKING_PROBE_FAILED', `检测失败（${level}）：${refusal}`)
     return { level, status: answer.status, reasoning: reasoningTokensOf(parseProbeBody(answer)) }
   }
 
   const levels = THINKING_PROBE_LEVELS.flatMap((level) => Array.from({ length: THINKING_PROBE_SAMPLES }, () => level))
-  const outcomes = await Promise.allSettled(levels.map(ask))
+  const outcomes = await Promise.allSettled(levels.map(askAt))
 
   function samplesOf(level: ThinkingProbeLevel) {
     const good = outcomes.flatMap((run) => (run.status === 'fulfilled' && run.value.level === level ? [run.value] : []))

@@ -5,7 +5,7 @@ import {
   probeModel,
   reasoningTokensOf,
 } from '../../../src/gateway/handlers/model.ts'
-import { type ModelScript, startModelService } from '../../fixtures/agent/model-service.ts'
+import { type ChatBody, type ModelScript, startModelService, strictly } from '../../fixtures/agent/model-service.ts'
 
 async function serve(script: ModelScript) {
   const service = await startModelService(script)
@@ -28,6 +28,12 @@ test('a probe is dressed like a real request, and an HTTP error is its answer', 
   await probeModel({ kind: 'embedding', baseUrl: `${baseUrl}/embed/`, model: 'e' })
   expect(requests[1]?.path).toBe('/v1/embed')
   expect(requests[1]?.body).toEqual({ texts: ['Zolvar向量模型测试'], model: 'e' })
+})
+
+test('a reasoning model is tested without the fields that it refuses', async () => {
+  const findFault = (body: ChatBody) => 'max_tokens' in body && "Unsupported parameter: 'max_tokens'"
+  const { baseUrl } = await serve(strictly(findFault, [{ text: 'OK' }]))
+  expect(await probeModel({ baseUrl, model: 'm' })).toMatchObject({ ok: true })
 })
 
 test('a probe fails on missing input and on the transport', async () => {

@@ -68,6 +68,15 @@ test('only new text is embedded, and a missing, failing or other service costs o
   expect(await buildVectors(core)).toMatchObject({ vectorsReused: 0, vectorsEmbedded: 2, embeddingStale: false })
 })
 
+test('a direct endpoint is asked in its own form, which the test in the settings has shown to work', async () => {
+  const service = await startModelService(({ body: { texts } }) =>
+    Array.isArray(texts) ? { body: { embeddings: texts.map(({ length }) => [length, 1]) } } : { status: 422 },
+  )
+  onTestFinished(service.close)
+  const core = await indexFolder(FILES, { baseUrl: `${service.baseUrl}/embed`, model: 'one', dimensions: 64 })
+  expect(await buildVectors(core)).toMatchObject({ vectorCount: 2, embeddingDims: 2, lastError: '' })
+})
+
 test('an index of an older form is made again without an error, and keeps its vectors', async () => {
   const service = await startModelService()
   onTestFinished(service.close)
