@@ -3,6 +3,7 @@
 import { compareNames } from '../base/compare-names.ts'
 import { mapWithConcurrency } from '../base/map-with-concurrency.ts'
 import { buildLlmHeaders, connectionFailureText, resolveLlmEndpoint } from '../llm/llm-request.ts'
+import { probeRefusalOf } from '../llm/probe-answer.ts'
 
 const DEFAULT_PROBE_CONCURRENCY = 5
 const DEFAULT_PROBE_TIMEOUT_MS = 8000
@@ -143,7 +144,10 @@ async function fetchOpenAiModelList(
     const detail = body ? `: ${body.slice(0, ERROR_BODY_MAX_CHARS)}` : ''
     throw new Error(`模型列表 HTTP ${response.status}${detail}`)
   }
-  const listed = listCandidates(await response.json())
+  const body = await response.text()
+  const refusal = probeRefusalOf({ status: response.status, ok: true, text: body })
+  if (refusal) throw new Error(`模型列表 HTTP ${response.status}: ${refusal}`)
+  const listed = listCandidates(JSON.parse(body))
 
   let result = { models: listed, probed: 0, removed: 0 }
   if (validate && apiKey && listed.length) {

@@ -128,6 +128,7 @@ test.each([
   ['a refusal without a body', {}, { status: 401, body: '' }, /^模型列表 HTTP 401$/],
   ['a redirect, which could lead to another host', {}, { status: 307, body: '' }, /^模型列表 HTTP 307$/],
   ['a refusal with a long body', {}, { status: 500, body: 'x'.repeat(300) }, /^模型列表 HTTP 500: x{200}$/],
+  ['a refusal that is served', {}, { body: { error: { message: 'bad key' } } }, /^模型列表 HTTP 200: bad key$/],
   ['a body that is no JSON', {}, { body: '<html>' }, /JSON/],
   ['no service', { baseUrl: 'http://127.0.0.1:1' }, undefined, /ECONNREFUSED|bad port/],
 ])('reports %s', async (_why, payload, answer, error) => {

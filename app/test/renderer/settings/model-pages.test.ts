@@ -14,6 +14,7 @@ const MODELS = ['1-plain', 'thinker', '360', 'gone', 'busy']
 function service({ path, headers, body }: ReceivedRequest): ScriptedAnswer {
   const refusal = (status: number, message: string) => ({ status, body: { error: { message } } })
   if (headers.authorization !== `Bearer ${KEY}`) return refusal(401, `Incorrect key: ${headers.authorization}`)
+  if (path.endsWith('/empty/v1/models')) return { body: { data: [] } }
   if (path.endsWith('/models')) return { body: { data: MODELS.map((id) => ({ id })) } }
   if (path.endsWith('/embed')) return { body: { embeddings: [new Array(96).fill(0.1)] } }
   if (body.model === 'gone' || !MODELS.includes(body.model))
@@ -61,6 +62,9 @@ test('from no model to a chat through a supplier, which is still there after a r
   await page.fill('#supplier-editor-base-url', 'http://127.0.0.1:1/v1')
   await page.click('#supplier-editor-detect')
   await errorAt(page, 'supplier-editor-base-url').not.toBe('')
+  await page.fill('#supplier-editor-base-url', `${app.model.baseUrl}/empty`)
+  await page.click('#supplier-editor-detect')
+  await textOf(page, '#supplier-editor-detect-status').toBe('服务没有给出可用的模型')
   await page.fill('#supplier-editor-base-url', app.model.baseUrl)
   await page.click('#supplier-editor-detect')
   await textOf(page, '#supplier-editor-detect-status').toContain('检测完成：3 个模型')

@@ -122,6 +122,7 @@ export const MODEL_EDITOR_LABELS = {
   supplier_not_fetched: ['尚未检测。可点「检测模型」拉取列表。', 'Click “Fetch models” to get the list.'],
   supplier_no_models: ['尚未检测模型', 'No models fetched yet'],
   supplier_found: ['检测到 %d 个可用模型', 'Available models: %d'],
+  supplier_none_offered: ['服务没有给出可用的模型', 'The service offers no model'],
   supplier_removed: ['（剔除 %d 个不可用）', ' (%d unavailable left out)'],
   supplier_detect_failed: ['检测失败：%s', 'Detection failed: %s'],
   supplier_url_first: ['请先填写接口地址', 'Enter the endpoint address first'],

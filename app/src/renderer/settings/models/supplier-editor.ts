@@ -95,7 +95,7 @@ function startDetection() {
   return { endpoint: collectEndpoint(), closed, report }
 }
 
-/** The rows stay: with a key mistyped or the network away, a save must not cost the user's choices. */
+/** The rows stay: with a key mistyped or the service in trouble, a save must not cost the user's choices. */
 function showFetchFailure(words: string) {
   const form = controls()
   const [, status, body = ''] = /^模型列表 HTTP (\d+)(.*)/s.exec(words) ?? []
@@ -120,7 +120,8 @@ async function detectSupplierModelsForEditor() {
     .catch((error: unknown) => ({ ok: false as const, error: messageOf(error) }))
   if (closed.aborted) return
 
-  if (found.ok) {
+  if (found.ok && !found.models.length) report(t('supplier_none_offered'), false)
+  else if (found.ok) {
     const known = new Map(draft.rows.map(({ choice }) => [choice.id, choice]))
     showModels(found.models.map(({ id }) => known.get(id) ?? newModelChoice(id)))
     report(t('supplier_found', found.models.length) + (found.removed ? t('supplier_removed', found.removed) : ''), true)
