@@ -87,6 +87,12 @@ test('a pick follows the settings: an old form is completed, and a removed model
   expect(loadComposerModelPickForSession()).toEqual({ ...AUTO_CHOICE, thinking: 'high' })
 })
 
+test('without a default text model, a pick whose model is gone is sent as Auto would', async () => {
+  choose('custom:c')
+  await saveSettings({ ...settings, customModels: [] })
+  expect(send()).toMatchObject({ model: 'plain:free', apiConfig: { baseUrl: 'http://s' } })
+})
+
 test('while the settings file is damaged the page keeps its models, and a page that starts then keeps the pick', async () => {
   choose('builtin:s:eyes')
   main.getModelSettingsFromMain.mockResolvedValue({})

@@ -10,7 +10,7 @@ import {
 import { onPageEvent } from '../../core/page-events.ts'
 import type { ComposerSupplierModel } from '../../models/model-lookups.ts'
 import { getTextModelId } from '../../models/model-lookups.ts'
-import { settings } from '../../models/settings-store.ts'
+import { hasModels, settings } from '../../models/settings-store.ts'
 import { currentSessionId } from '../../sessions/chat-state.ts'
 import { $ } from '../../ui/dom.ts'
 import { t } from '../../ui/i18n.ts'
@@ -58,7 +58,10 @@ function renderComposerModelLists(pick: ComposerModelPick) {
 }
 
 function getComposerModelDisplayLabel(pick: ComposerModelPick) {
-  return isAutoPick(pick) ? 'Auto' : composerModelIdOfPick(pick) || getTextModelId() || t('composer_model')
+  if (isAutoPick(pick)) return 'Auto'
+  // Without a default text model, a pick whose model is gone is sent as Auto would.
+  const standIn = settings.baseUrl ? getTextModelId() : hasModels() && 'Auto'
+  return composerModelIdOfPick(pick) || standIn || t('composer_model')
 }
 
 /** Only a model that is known to take levels is offered any. */

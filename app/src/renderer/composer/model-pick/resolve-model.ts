@@ -82,7 +82,7 @@ function modelOfPick(pick: ComposerModelPick, needsVision: boolean): RoutedModel
   if (isAutoPick(pick)) return autoModel(needsVision)
   const custom = customModelOfPick(pick)
   if (custom) return customCandidate(custom)
-  if (!parseBuiltinRoute(pick.selection)) return defaultModel()
+  if (!parseBuiltinRoute(pick.selection)) return settings.baseUrl ? defaultModel() : autoModel(needsVision)
   const listed = findBuiltinModel(pick.selection)
   return listed && isBuiltinModelEnabled(listed) ? supplierCandidate(listed) : autoModel(needsVision)
 }
