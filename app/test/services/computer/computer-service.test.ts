@@ -1,12 +1,14 @@
 // The service on a simulated Windows: a 2560 × 1440 primary, and a full-HD display to its left.
 import { expect, test } from 'vitest'
 import { runForAnswer } from '../../../src/foundation/core-client/answer-of-call.ts'
+import { runForCall } from '../../../src/foundation/core-client/run-cancel.ts'
 import type { ComputerCall } from '../../../src/services/computer/call.ts'
 import type { ComputerDisplay } from '../../../src/services/computer/capture.ts'
 import { createComputerService } from '../../../src/services/computer/computer-service.ts'
 import { frameOf } from '../../../src/services/computer/frame.ts'
 import { parseKeyCombo } from '../../../src/services/computer/keys.ts'
 import type { InputEvent, User32 } from '../../../src/services/computer/win32/user32.ts'
+import { until } from '../../fixtures/waiting.ts'
 
 const DESKTOP = [-1920, 0, 4480, 1440] as const
 const visionBudget = { maxEdge: 1568, maxBase64Chars: 4_000_000 }
@@ -136,6 +138,16 @@ test('what was typed counts as done although the picture after it fails', async 
   expect(result).toMatchObject({ ok: true, applied: true, typed: 3, screenshotError: 'locked' })
   expect(result).not.toHaveProperty('base64')
   expect(machine.sent).toEqual(['你↓', '你↑', 'd↓', 'd↑', 'b↓', 'b↑'])
+})
+
+test('a stop ends the typing: each further line might send a message', async () => {
+  const { act, sent } = simulate()
+  const stop = new AbortController()
+  const typing = runForCall(stop.signal, () => act('type', { text: 'a\n'.repeat(500) }))
+  await until(() => sent.length).toBeGreaterThan(0)
+  stop.abort()
+  await expect(typing).rejects.toMatchObject({ name: 'AbortError' })
+  expect(sent.length).toBeLessThan(1000)
 })
 
 const DRAG = { coordinate: [0, 0], to: [120, 0], modifiers: ['ctrl', 'Shift'] }

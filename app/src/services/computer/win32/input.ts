@@ -2,6 +2,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { clampNumber } from '../../../foundation/base/clamp.ts'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
+import { getStopOfCall } from '../../../foundation/core-client/run-cancel.ts'
 import { computerError } from '../call.ts'
 import type { Point } from '../coordinates.ts'
 import { type Key, normalizeModifiers, type ParsedKeyCombo, parseKeyCombo } from '../keys.ts'
@@ -133,8 +134,9 @@ export function createWin32Input(user32: User32) {
     )
   }
 
-  /** Sends characters, not keys, so the keyboard's layout does not matter. Answers how many. */
+  /** Sends characters, not keys, so the keyboard's layout does not matter. Answers how many. A stop ends it. */
   async function typeText(text: string): Promise<number> {
+    const stop = getStopOfCall()
     const batch: InputEvent[][] = []
     let typed = 0
     function flush() {
@@ -143,6 +145,7 @@ export function createWin32Input(user32: User32) {
     }
     try {
       for (const character of text.replaceAll('\r', '')) {
+        stop?.throwIfAborted()
         const key = TYPED_AS_KEY.get(character)
         if (key) {
           flush()
@@ -159,6 +162,7 @@ export function createWin32Input(user32: User32) {
       flush()
       return typed
     } catch (error) {
+      if (stop?.aborted) throw error
       throw interruptedTyping(error, typed, [...text].length)
     }
   }
