@@ -1,10 +1,12 @@
 // Screen, mouse and keyboard of this machine or of the call's SSH host. Only `target` chooses, never the workspace.
 
+import { createKeyedQueue } from '../../foundation/base/keyed-queue.ts'
 import { textOf } from '../../foundation/base/unknown-value.ts'
 import { getRunAbortSignal } from '../../foundation/core-client/run-cancel.ts'
 import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
 import { sshTargetKey } from '../../foundation/workspace/target.ts'
 import { type ComputerCall, type ComputerParams, computerError } from '../../services/computer/call.ts'
+import type { ScreenHost } from '../../services/computer/remote/host-screen.ts'
 import type { RemoteScreen } from '../../services/computer/remote/remote-screen.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../handler-deps.ts'
 import { guardOrThrow } from '../sandbox/guard.ts'
@@ -22,6 +24,7 @@ export interface ComputerActionParams extends ComputerParams {
 
 export function createComputerHandlers(deps: RpcHandlerDeps) {
   const remoteScreens = new Map<string, RemoteScreen>()
+  const inTurn = createKeyedQueue()
 
   /** `hostKey` is empty for this machine. */
   async function guardComputer({ action, sessionId }: ComputerCall, hostKey: string, runId?: string) {
@@ -42,14 +45,16 @@ export function createComputerHandlers(deps: RpcHandlerDeps) {
         'target=remote 需要当前会话挂着 SSH 工作空间（现在没有远端主机可看）',
         '本机屏幕用默认 target=local；要连远端先用 ssh 工具连上并把工作空间切过去。',
       )
-    await guardComputer(call, sshTargetKey(target), runId)
+    const hostKey = sshTargetKey(target)
+    await guardComputer(call, hostKey, runId)
 
     const ssh = deps.requireSshForCall()
     const cwd = ssh.getHomeDir() || target.remotePath
     const exec = (command: string, extraMs = 0) => ssh.exec(command, cwd, REMOTE_SCREEN_TIMEOUT_MS + extraMs)
-    const key = `${sshTargetKey(target)}#${call.sessionId || '-'}`
+    const key = `${hostKey}#${call.sessionId || '-'}`
+    const withHands: ScreenHost['withHands'] = (task) => inTurn(hostKey, task)
     const { createRemoteScreen } = await import('../../services/computer/remote/remote-screen.ts')
-    return remoteScreens.getOrInsertComputed(key, createRemoteScreen).action(call, { key, exec, files })
+    return remoteScreens.getOrInsertComputed(key, createRemoteScreen).action(call, { key, exec, files, withHands })
   }
 
   return {

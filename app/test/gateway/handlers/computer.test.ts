@@ -84,6 +84,16 @@ test.skipIf(!sshAvailable || !xvfbAvailable)('an X program on a host is seen and
   const typed = () => [...events().matchAll(/XmbLookupString gives \d+ bytes: \(.*?\) "(.*)"/g)].map(([, one]) => one)
   await until(() => typed().join('')).toBe(text)
   expect(await act('type', { text: '好' })).toMatchObject({ applied: true }) // although the login's locale is C
+
+  // Another session's click waits for the whole text, or the rest would go where it clicks.
+  gateway.setSessionWorkspaceContext('beside', workspacePathForSession(target))
+  await act('screenshot', { sessionId: 'beside' })
+  const whole = act('type', { text: 'z'.repeat(450) })
+  await until(() => typed().join('')).toContain('zz')
+  await act('right_click', { sessionId: 'beside', coordinate: [784, 441] })
+  expect(typed().join('')).toContain('z'.repeat(450))
+  await whole
+
   const stop = new AbortController()
   const typing = runForCall(stop.signal, () => act('type', { text: 'q'.repeat(1500) }))
   await until(() => typed().join('')).toContain('qq')
@@ -96,7 +106,7 @@ test.skipIf(!sshAvailable || !xvfbAvailable)('an X program on a host is seen and
   await expect(act('click', { modifiers: ['exec', 'touch', 'owned'] })).rejects.toMatchObject({ code: 'INVALID_ARG' })
   await expect(act('list_windows')).rejects.toMatchObject({ code: 'REMOTE_SCREEN_ACTION_UNSUPPORTED' })
   expect(existsSync(join(server.home, 'owned'))).toBe(false)
-  expect(questions).toBe(1)
+  expect(questions).toBe(2) // one for each session
 
   // The desktop of the host is started anew.
   await act('screenshot')

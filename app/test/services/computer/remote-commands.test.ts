@@ -40,6 +40,7 @@ test('a Retina screen is addressed in points, also from within a region', async 
   const commands: string[] = []
   const host: ScreenHost = {
     key: 'me@mac:22#s',
+    withHands: (task) => task(),
     async exec(command) {
       commands.push(command)
       return { code: 0, stdout: MAC, stderr: '', truncated: false, settledBy: 'close' }

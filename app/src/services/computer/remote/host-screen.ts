@@ -20,6 +20,8 @@ export interface ScreenHost {
   /** `extraMs` is for a command that takes its time on purpose. */
   exec(command: string, extraMs?: number): Promise<SshExecResult>
   files: Pick<RemoteFs, 'readFile'>
+  /** Its one mouse and keyboard: what another session types would else go where this one clicks. */
+  withHands<T>(task: () => Promise<T>): Promise<T>
 }
 
 export interface HostCapture extends Size {

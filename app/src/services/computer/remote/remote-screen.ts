@@ -158,8 +158,8 @@ export function createRemoteScreen() {
   }
 
   async function act(visit: Visit) {
-    const { call } = visit
-    await (call.action === 'type' ? type(visit) : send(visit, call))
+    const { call, host } = visit
+    await host.withHands(() => (call.action === 'type' ? type(visit) : send(visit, call)))
     try {
       return { ...(await look(visit, shots?.last.region)), applied: true }
     } catch (error) {
