@@ -12,14 +12,19 @@ export function watchTyping() {
   document.addEventListener('keydown', () => (lastKeyAt = performance.now()), { capture: true })
 }
 
+/** For whatever would take the rest of a sentence: there is an end to the wait. */
+export async function untilTypingPauses() {
+  const deadline = performance.now() + LONGEST_WAIT_MS
+  while (performance.now() < Math.min(lastKeyAt + TYPING_PAUSE_MS, deadline))
+    await new Promise((resolve) => setTimeout(resolve, POLL_MS))
+}
+
 /**
  * What the user types must not go there, perhaps to a stranger: the view waits for a pause, and the conversation has the
  * focus only once the user gives it.
  */
 export async function showUnasked<T>(show: () => Promise<T>): Promise<T> {
-  const deadline = performance.now() + LONGEST_WAIT_MS
-  while (performance.now() < Math.min(lastKeyAt + TYPING_PAUSE_MS, deadline))
-    await new Promise((resolve) => setTimeout(resolve, POLL_MS))
+  await untilTypingPauses()
   holdFocusBack()
   return show()
 }

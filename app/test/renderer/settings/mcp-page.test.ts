@@ -142,6 +142,14 @@ test('the agent adds a remote server and has the user type a token; no file hold
   await send(page, '接入 CRM')
   await page.getByText('crm: http://127.0.0.1:9/mcp').waitFor()
   await page.click('.sandbox-approval-card [data-decision=allow]')
+  await page.focus('#chat-input')
+  let sentence = ''
+  const isAsked = () => app.model.requests.filter(({ body }) => body.tools).length > 2
+  for (let more = 8; more; more -= Number(isAsked())) {
+    sentence += 'a'
+    await page.keyboard.type('a', { delay: 50 })
+  }
+  expect(await page.inputValue('#chat-input'), 'it takes no part of what the user is writing').toBe(sentence)
   await page.getByText('Agent 请求你填写凭据：查客户').waitFor()
   await page.getByText('已保存鉴权信息').waitFor()
   await page.fill('#mcp-config-token', SECRET)

@@ -1,6 +1,7 @@
 // The agent asks for something that is switched off: the page with that switch comes up, and the user decides.
 import type { SwitchRequest } from '../../../agent/main-tools/main-tool.ts'
 import { bridge } from '../../core/bridge.ts'
+import { untilTypingPauses } from '../../turn/unasked-view.ts'
 import { t } from '../../ui/i18n.ts'
 import { showAgentToast } from '../../ui/toast.ts'
 import { openMcpConfigDialog } from '../mcp/config-dialog.ts'
@@ -23,9 +24,9 @@ function showCapabilityRequest({ page, anchor, howToEnable, label, reason }: Swi
 }
 
 export function initCapabilityRequests() {
-  bridge.onCapabilityRequest?.((request) =>
-    'serverId' in request
-      ? openMcpConfigDialog({ id: request.serverId, name: request.name }, request.reason)
-      : showCapabilityRequest(request),
-  )
+  bridge.onCapabilityRequest?.(async (request) => {
+    await untilTypingPauses()
+    if ('serverId' in request) await openMcpConfigDialog({ id: request.serverId, name: request.name }, request.reason)
+    else showCapabilityRequest(request)
+  })
 }
