@@ -44,6 +44,11 @@ test('a channel is set up, answers its chats in sessions and workspaces of their
 
   await openSettings(page, 'channels')
   await page.click('#channels-add')
+  await page.evaluate(() => {
+    for (const button of ['test', 'add']) document.getElementById(`channels-${button}`)!.click()
+  })
+  await page.waitForSelector('#channels-test:not([aria-busy])')
+  expect(await page.innerText('#channels-editor-hint'), 'the test was for the form before').toBe('')
   await page.fill('#channels-name', `研发群-${'unbroken'.repeat(20)}`)
   await page.fill('#channels-bot-id', BOT.botId)
   await page.fill('#channels-workspace', app.project)

@@ -7,14 +7,14 @@ import { onClickOnce, setStatusLine } from '../../ui/controls.ts'
 import { $ } from '../../ui/dom.ts'
 import { type LabelKey, t } from '../../ui/i18n.ts'
 
-/** Undefined for a new channel. */
-let editingId: string | undefined
+/** Without an id it is a new channel. A new record at each opening: what a test of another form has found is not said here. */
+let editing: { id?: string } = {}
 
 const input = (name: string) => $<HTMLInputElement>(`channels-${name}`)
 const hint = (text = '', ok?: boolean) => setStatusLine($('channels-editor-hint'), text, ok)
 
 export function showChannelsEditor(channel?: ChannelRow) {
-  editingId = channel?.id
+  editing = { id: channel?.id }
   $('channels-editor').hidden = false
   $('channels-editor-title').textContent = channel ? t('channels_edit_title', channel.name) : t('channels_add')
   input('name').value = channel?.name ?? ''
@@ -29,13 +29,13 @@ export function showChannelsEditor(channel?: ChannelRow) {
 }
 
 function hideChannelsEditor() {
-  editingId = undefined
+  editing = {}
   input('secret').value = ''
   $('channels-editor').hidden = true
 }
 
 export function closeEditorOf(id: string) {
-  if (editingId === id) hideChannelsEditor()
+  if (editing.id === id) hideChannelsEditor()
 }
 
 function channelsFormPayload() {
@@ -55,23 +55,24 @@ function complain(name: string, label: LabelKey) {
 }
 
 async function saveChannelForm(onSaved: (reply: ChannelsReply) => void) {
+  const { id } = editing
   const fields = channelsFormPayload()
   if (!fields.name) return complain('name', 'channels_name_required')
   if (!fields.botId) return complain('bot-id', 'channels_bot_id_required')
-  if (!fields.secret && !editingId) return complain('secret', 'channels_secret_required')
+  if (!fields.secret && !id) return complain('secret', 'channels_secret_required')
   hint(t('channels_saving'))
-  const reply = await (editingId
-    ? bridge.channelsUpdate!({ ...fields, id: editingId })
-    : bridge.channelsCreate!(fields))
+  const reply = await (id ? bridge.channelsUpdate!({ ...fields, id }) : bridge.channelsCreate!(fields))
   if (!reply.ok) return hint(reply.error, false)
   hideChannelsEditor()
   onSaved(reply)
 }
 
 async function testChannelForm() {
+  const tested = editing
   const { botId, secret } = channelsFormPayload()
   hint(t('channels_testing'))
-  const { ok, note, errmsg, error } = await bridge.channelsTest!({ id: editingId, botId, secret })
+  const { ok, note, errmsg, error } = await bridge.channelsTest!({ ...tested, botId, secret })
+  if (editing !== tested) return
   if (ok) hint(note || t('channels_test_passed'), true)
   else hint(t('channels_test_failed', errmsg || error || t('channels_unknown_reason')), false)
 }
