@@ -56,24 +56,34 @@ export function deleteCheckpoint(zolvarHome: string, runId: string): void {
   if (path) rmSync(path, { force: true })
 }
 
-/** Newest first. Only those that are listed are read: this is asked whenever a session is opened. */
-export function listCheckpoints(zolvarHome: string, limit?: number): CheckpointListItem[] {
+/** By file, as it was read last: this is asked whenever a session is opened, and abandoned runs pile up. */
+const itemsRead = new Map<string, CheckpointListItem>()
+
+function readItem(file: string): CheckpointListItem {
+  const updatedAt = statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0
+  const known = itemsRead.get(file)
+  if (known?.updatedAt === updatedAt) return known
+  const { sessionId, undoTurnId, planSummary, status, lastSubagentId } = fieldsOf(readJsonFile(file))
+  const item = {
+    runId: basename(file, '.json'),
+    updatedAt,
+    sessionId: textOf(sessionId) || null,
+    undoTurnId: textOf(undoTurnId) || null,
+    planSummary: textOf(planSummary),
+    status: textOf(status) || 'unknown',
+    subagentId: textOf(lastSubagentId) || null,
+  }
+  itemsRead.set(file, item)
+  return item
+}
+
+/** Newest first; of one session, or of all. */
+export function listCheckpoints(zolvarHome: string, limit?: number, sessionId?: string): CheckpointListItem[] {
   const dir = checkpointDir(zolvarHome)
   return readdirSync(dir)
     .filter((name) => name.endsWith('.json'))
-    .map((name) => ({ name, updatedAt: statSync(join(dir, name), { throwIfNoEntry: false })?.mtimeMs ?? 0 }))
+    .map((name) => readItem(join(dir, name)))
+    .filter((item) => !sessionId || item.sessionId === sessionId)
     .sort((a, b) => b.updatedAt - a.updatedAt)
     .slice(0, limit || DEFAULT_LIST_LIMIT)
-    .map(({ name, updatedAt }) => {
-      const { sessionId, undoTurnId, planSummary, status, lastSubagentId } = fieldsOf(readJsonFile(join(dir, name)))
-      return {
-        runId: basename(name, '.json'),
-        updatedAt,
-        sessionId: textOf(sessionId) || null,
-        undoTurnId: textOf(undoTurnId) || null,
-        planSummary: textOf(planSummary),
-        status: textOf(status) || 'unknown',
-        subagentId: textOf(lastSubagentId) || null,
-      }
-    })
 }

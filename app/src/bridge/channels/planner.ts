@@ -70,7 +70,9 @@ export const PLANNER_CHANNELS = {
   agentCheckpointLoad: shaped(request<OfRun, LoadedCheckpoint>()('agent:checkpoint-load'), ofRun),
   agentCheckpointDelete: shaped(request<OfRun, { ok: true }>()('agent:checkpoint-delete'), ofRun),
   agentCheckpointList: shaped(
-    request<{ limit?: number }, { ok: true; items: CheckpointListItem[] }>()('agent:checkpoint-list'),
-    (limit?: number) => ({ limit }),
+    request<{ limit?: number; sessionId?: string }, { ok: true; items: CheckpointListItem[] }>()(
+      'agent:checkpoint-list',
+    ),
+    (limit?: number, sessionId?: string) => ({ limit, sessionId }),
   ),
 }

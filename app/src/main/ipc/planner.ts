@@ -59,6 +59,9 @@ export function createPlannerHandlers(deps: AgentIpcDeps & PlannerMainBridgeDeps
       deleteCheckpoint(zolvarHome(), runId)
       return { ok: true }
     },
-    'agent:checkpoint-list': (_page, { limit }) => ({ ok: true, items: listCheckpoints(zolvarHome(), limit) }),
+    'agent:checkpoint-list': (_page, { limit, sessionId }) => ({
+      ok: true,
+      items: listCheckpoints(zolvarHome(), limit, sessionId),
+    }),
   } satisfies Handlers<typeof PLANNER_CHANNELS, Page>
 }

@@ -8,6 +8,7 @@ import { gatewayCall, gwState } from '../core/gateway.ts'
 import { cleanupSessionArtifacts } from '../panes/files/store/session-artifacts.ts'
 import { stopTerminalSession } from '../panes/terminal/terminal-sessions.ts'
 import { giveUpPausedTurn } from '../turn/pauses.ts'
+import { deleteCheckpointsOf } from '../turn/planner/resume-checkpoint.ts'
 import { clearSessionUndo } from '../turn/records/turn-undo.ts'
 import { releaseTurn, takeIdleSession } from '../turn/reserve-turn.ts'
 import { confirmDialog } from '../ui/dialogs.ts'
@@ -78,6 +79,7 @@ export async function purgeSessionRecords(sessionId: string) {
     await endBackgroundJobs(sessionId)
     await gatewayCall('memory.session_delete', { sessionId })
   })
+  await deleteCheckpointsOf(sessionId)
   invalidateSessionMessageCache(sessionId)
   invalidateComposerQueueSession(sessionId)
   cleanupSessionScopedComposerState(sessionId)

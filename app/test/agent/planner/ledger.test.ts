@@ -59,6 +59,9 @@ test('checkpoints are listed newest first, damaged ones too, and no id leads out
     { runId: 'broken', status: 'unknown', sessionId: null },
     { runId: 'old', status: 'running', sessionId: 's' },
   ])
+  expect(listCheckpoints(home, 1, 's'), 'newer ones of other sessions are not in the way').toMatchObject([
+    { runId: 'old' },
+  ])
   expect(loadCheckpoint(home, 'broken').ok).toBe(false)
   expect(loadCheckpoint(home, '../outside')).toEqual({ ok: false, error: 'not_found' })
   expect(() => saveCheckpoint(home, '../outside', {})).toThrow()

@@ -295,6 +295,7 @@ test('a folder that is away keeps its session, files stay with theirs, and a ses
   expect(await chips()).toEqual([])
 
   await view(page, sessionId)
+  await page.evaluate(`zolvia.agentCheckpointSave('plan', { sessionId: '${sessionId}', status: 'running' })`)
   await send(page, '慢慢来')
   const running = await model.received(3)
   await page.locator('.history-folder').first().hover()
@@ -304,6 +305,7 @@ test('a folder that is away keeps its session, files stay with theirs, and a ses
   await until(() => rowOf(page, sessionId).count()).toBe(0)
   expect(await ledger(page, 'memory.messages_recent', { sessionId })).toEqual([])
   expect(servers()).toEqual([])
+  expect(await page.evaluate('zolvia.agentCheckpointList()')).toEqual({ ok: true, items: [] })
 })
 
 test('a ledger that fails loses neither the view nor the list, and a retry goes on', async () => {

@@ -28,13 +28,19 @@ export async function giveUpResumeCheckpoint(runId: string, sessionId: string): 
   await bridge.agentCheckpointDelete?.(runId)
 }
 
+/** With their session goes what its planner runs have found out. */
+export async function deleteCheckpointsOf(sessionId: string): Promise<void> {
+  const listed = await bridge.agentCheckpointList?.(Number.MAX_SAFE_INTEGER, sessionId).catch(() => null)
+  await Promise.allSettled((listed?.items ?? []).map(({ runId }) => bridge.agentCheckpointDelete?.(runId)))
+}
+
 /**
  * Answers whether the session has one. A run that is still going on has a checkpoint too, which is none to offer.
  * Never fails.
  */
 export async function tryDetectResumeCheckpoint(sessionId: string): Promise<boolean> {
-  const listed = await bridge.agentCheckpointList?.(CHECKPOINTS_ASKED_FOR).catch(() => null)
-  const found = listed?.items.find((item) => item.status === 'running' && item.sessionId === sessionId)
+  const listed = await bridge.agentCheckpointList?.(CHECKPOINTS_ASKED_FOR, sessionId).catch(() => null)
+  const found = listed?.items.find((item) => item.status === 'running')
   if (!found || isSessionBusy(sessionId)) {
     clearPendingResumeCheckpoint(sessionId)
     return false

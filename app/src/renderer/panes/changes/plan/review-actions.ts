@@ -163,7 +163,7 @@ export async function dismissWorktreeReview() {
 
 /** With its turn a plan goes too, whether it waits for review or could go on. Its work stays on its branches. */
 export async function takeBackPlans(sessionId: string, undoTurnIds: readonly string[]) {
-  const listed = await bridge.agentCheckpointList?.().catch(() => null)
+  const listed = await bridge.agentCheckpointList?.(undefined, sessionId).catch(() => null)
   const row = getPendingWorktreeApply(sessionId)
   for (const { runId, undoTurnId } of [...(row ? [row] : []), ...(listed?.items ?? [])]) {
     if (!runId || !undoTurnId || !undoTurnIds.includes(undoTurnId)) continue
