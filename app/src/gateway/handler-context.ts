@@ -16,6 +16,7 @@ import type { SshSession } from '../services/ssh/ssh-session-manager.ts'
 import type { TurnUndo } from '../services/undo/turn-undo.ts'
 import type { GatewaySandbox } from './sandbox/gateway-roots.ts'
 import type { HostPermissions } from './sandbox/host-permissions.ts'
+import type { RemoteAgentHealRequest } from './ssh/ssh-reconnect.ts'
 
 /**
  * Handed over once. Whatever may change while the program runs is a function: what a method keeps of its answer is old
@@ -49,7 +50,7 @@ export interface RpcHandlerContext {
   getRemoteAgentInfo?(scope: { target: WorkspaceTarget | null; sessionId: string | null }): RemoteAgentInfo | null
   getRemoteAgentClient: GetRemoteAgentClient
   /** Null where nobody can. */
-  healRemoteAgentTransport(options: { reason?: string }): Promise<RemoteAgentHealResult> | null
+  healRemoteAgentTransport(request: RemoteAgentHealRequest): Promise<RemoteAgentHealResult> | null
   /** Of this machine. */
   lspDiagnostics?: LspDiagnosticsService | null
   /** Of the machine that a workspace lies on. */

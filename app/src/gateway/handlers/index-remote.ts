@@ -38,14 +38,17 @@ export function createIndexRemoteHandlers(deps: RpcHandlerDeps) {
       maxConfigureRetries = -1,
     }: IndexParams & Partial<ReadinessWait>) {
       const context = resolveCodebaseContext(workspaceRoot)
-      if (context.kind === 'local') return { ok: true as const, skipped: true, reason: 'local_workspace' }
+      const target = deps.resolveCallWorkspaceTarget()
+      if (context.kind === 'local' || target?.kind !== 'ssh')
+        return { ok: true as const, skipped: true, reason: 'local_workspace' }
       const wait = {
         timeoutMs: timeoutMs > 0 ? timeoutMs : REMOTE_INDEX_PREP_TIMEOUT_MS,
         maxConfigureRetries: maxConfigureRetries >= 0 ? maxConfigureRetries : CONFIGURE_ATTEMPTS,
       }
       const first = await waitOnce(context, wait)
       if (first.ok || !isRemoteAgentHealableError(first)) return first
-      const healing = ctx.healRemoteAgentTransport({ reason: 'prep_wait_ready' })
+      const workspace = { target, sessionId: deps.getActiveCallSessionId() }
+      const healing = ctx.healRemoteAgentTransport({ reason: 'prep_wait_ready', workspace })
       if (!healing) return first
 
       const heal = await healing.catch((error) => ({ ok: false as const, error: messageOf(error) }))

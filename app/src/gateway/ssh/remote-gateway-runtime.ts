@@ -18,15 +18,15 @@ export function createRemoteGatewayRuntime({ gateway, remoteGatewayPool, transpo
   }
 
   /** Null unless its daemon is live. */
-  function getActiveRemoteGatewayStatus() {
-    const target = getShownSshTarget()
+  function getActiveRemoteGatewayStatus(target = getShownSshTarget()) {
     return target && remoteGatewayPool.getStatusForTarget(target)
   }
 
   return {
     getShownSshTarget,
     getActiveRemoteGatewayStatus,
-    getActiveRemoteGatewayWireInfo: () => getActiveRemoteGatewayStatus()?.info ?? null,
+    getActiveRemoteGatewayWireInfo: (target = getShownSshTarget()) =>
+      getActiveRemoteGatewayStatus(target)?.info ?? null,
 
     /** In the shown session's worktree, where there is one. Null: the workspace is local, or not connected. */
     async ensureRemoteGatewayForCurrentWorkspace() {

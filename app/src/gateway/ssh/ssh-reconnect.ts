@@ -3,7 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { mapWithConcurrency } from '../../foundation/base/map-with-concurrency.ts'
 import { codeOf, fieldsOf, messageOf, textOf } from '../../foundation/base/unknown-value.ts'
 import type { Log } from '../../foundation/logs/log.ts'
-import { type SshTarget, sshGatewayKey, sshTargetKey } from '../../foundation/workspace/target.ts'
+import { isSameSshTarget, type SshTarget, sshGatewayKey, sshTargetKey } from '../../foundation/workspace/target.ts'
 import {
   invalidateRemoteAgentClient,
   type RemoteAgentHealResult,
@@ -33,9 +33,15 @@ export interface SshReconnectDeps extends Pick<AutoReconnectDeps, 'credentialsSt
 }
 
 /** The session tells which worktree the daemon is started for. */
-interface SshReconnectEntry {
+export interface SshReconnectEntry {
   target: SshTarget
   sessionId: string | null
+}
+
+export interface RemoteAgentHealRequest {
+  reason?: string
+  /** That of the window, if none is named. */
+  workspace?: SshReconnectEntry | null
 }
 
 export type SshReconnect = ReturnType<typeof createSshReconnect>
@@ -83,19 +89,26 @@ export function createSshReconnect({ gateway, transport, runtime, onReconnected,
     onReconnected({ workspace: gateway.getWorkspace(), remoteGateway: runtime.getActiveRemoteGatewayWireInfo() })
   }
 
-  async function tryReconnectCurrentSshWorkspace(reason: string): Promise<ReconnectResult> {
+  function getShownEntry(): SshReconnectEntry | null {
     const target = runtime.getShownSshTarget()
-    if (!target) return { ok: false, reason: 'not_ssh_workspace' }
-    const result = await tryReconnectSshTarget({ target, sessionId: gateway.activeSessionId }, reason)
-    if (hasReconnected(result)) await afterSshReconnectSuccess()
+    return target && { target, sessionId: gateway.activeSessionId }
+  }
+
+  async function tryReconnect(entry: SshReconnectEntry, reason: string): Promise<ReconnectResult> {
+    const result = await tryReconnectSshTarget(entry, reason)
+    if (hasReconnected(result) && isSameSshTarget(entry.target, runtime.getShownSshTarget()))
+      await afterSshReconnectSuccess()
     return result
+  }
+
+  async function tryReconnectCurrentSshWorkspace(reason: string): Promise<ReconnectResult> {
+    const shown = getShownEntry()
+    return shown ? tryReconnect(shown, reason) : { ok: false, reason: 'not_ssh_workspace' }
   }
 
   /** The window's first; one entry for each folder. */
   function collectSshReconnectEntries(endpoints?: Set<string>): SshReconnectEntry[] {
-    const target = runtime.getShownSshTarget()
-    const shown = target ? [{ target, sessionId: gateway.activeSessionId }] : []
-    const wanted = [...shown, ...transport.getLeasedTargets()].filter((entry) => {
+    const wanted = [getShownEntry() ?? [], transport.getLeasedTargets()].flat().filter((entry) => {
       const key = sshTargetKey(entry.target)
       return !givenUp.has(key) && (!endpoints || endpoints.has(key))
     })
@@ -137,35 +150,41 @@ export function createSshReconnect({ gateway, transport, runtime, onReconnected,
     }, RECONNECT_DELAY_MS)
   }
 
-  /** Only a failure of the SSH connection itself is thrown. */
-  async function healRemoteAgentTransport({ reason = 'manual' }: { reason?: string }): Promise<RemoteAgentHealResult> {
+  /**
+   * Only a failure of the SSH connection itself is thrown. A turn names its own workspace: that of the window may be at
+   * work on another host, and its calls would be cut off.
+   */
+  async function healRemoteAgentTransport({
+    reason = 'manual',
+    workspace = getShownEntry(),
+  }: RemoteAgentHealRequest): Promise<RemoteAgentHealResult> {
     const steps: string[] = []
-    const { kind, sshConnected } = gateway.getWorkspace()
-    if (kind !== 'ssh') return { ok: false, reason: 'not_remote_workspace', steps }
+    if (!workspace) return { ok: false, reason: 'not_remote_workspace', steps }
+    const { target, sessionId } = workspace
 
     async function healed(info: RemoteAgentWireInfo, more?: { reconnectedSsh: boolean }) {
       await gateway.syncRemoteIndexCoreConfig()
       return { ok: true as const, steps: [...steps, 'sync_configure'], info, ...more }
     }
 
-    const before = runtime.getActiveRemoteGatewayWireInfo()
+    const before = runtime.getActiveRemoteGatewayWireInfo(target)
     if (before) {
       invalidateRemoteAgentClient(before)
       steps.push('invalidate_stale_client')
     }
 
-    if (!sshConnected) {
+    if (!ssh.sshPool.isConnected(target)) {
       steps.push('ssh_reconnect')
-      const result = await tryReconnectCurrentSshWorkspace(`heal_${reason}`)
+      const result = await tryReconnect(workspace, `heal_${reason}`)
       if (!result.ok) return { ok: false, reason: 'ssh_reconnect_failed', error: result.reason, steps }
       if (result.reconnected) steps.push('ssh_reconnected')
-      const info = runtime.getActiveRemoteGatewayWireInfo()
+      const info = runtime.getActiveRemoteGatewayWireInfo(target)
       if (info) return healed(info, { reconnectedSsh: !!result.reconnected })
     }
 
     steps.push('ensure_gateway')
     try {
-      const info = await runtime.ensureRemoteGatewayForCurrentWorkspace()
+      const info = await transport.ensureRemoteGatewayForTarget(target, sessionId)
       if (!info)
         return { ok: false, reason: 'ensure_skipped', error: '远程工作空间未连接或无法注入 Remote Agent', steps }
       if (before && before.key !== info.key) {

@@ -8,6 +8,7 @@ import { runMainTurn } from '../../../src/agent/turn/main-turn.ts'
 import { buildSshUri } from '../../../src/foundation/workspace/target.ts'
 import { createLocalGateway } from '../../../src/gateway/local-gateway.ts'
 import { bootWorkspaceRemoteRuntime } from '../../../src/main/workspace-remote-runtime.ts'
+import { getRemoteAgentClient } from '../../../src/services/remote/remote-agent-client.ts'
 import { startModelService } from '../../fixtures/agent/model-service.ts'
 import { startRealCore } from '../../fixtures/agent/real-core.ts'
 import { toolServices, turnServices } from '../../fixtures/agent/turn-services.ts'
@@ -141,6 +142,26 @@ testSsh('the tool serves the host of its own session, whichever host the window 
   expect(await ssh({ action: 'port_forward' })).toMatchObject({ forwards: [kept] })
   expect([own, shown].map((host) => pool.isConnected(host.targetOf('')))).toEqual([false, true])
   expect(await inSession(forward)).toMatchObject({ errorCode: 'SSH_NOT_CONNECTED' })
+})
+
+testSsh('a turn that brings up the agent of its host cuts no call on the host that the window shows', async () => {
+  await using shown = await startRemoteHost()
+  await using own = await startRemoteHost()
+  const { gateway, sessionRemoteTransport: transport, trust } = await bootDesktop(shown)
+  for (const host of [shown, own]) await trust({ ...host.login, host: host.host })
+  const target = shown.targetOf('')
+  gateway.setWorkspace(target)
+  const info = await transport.ensureRemoteGatewayForTarget(target, null)
+  const busy = getRemoteAgentClient(info!).call('host.exec', { command: 'until [ -e ready ]; do sleep 0.1; done' })
+  busy.catch(() => {})
+
+  const scope = { runWorkspaceRoot: buildSshUri(own.targetOf('')) }
+  expect(await gateway.invokeRpc('index.remote_wait_ready', scope)).toMatchObject({
+    healed: true,
+    workspaceRoot: own.home,
+  })
+  writeFileSync(join(shown.home, 'ready'), '')
+  expect(await busy).toMatchObject({ code: 0 })
 })
 
 testSsh('a lease keeps its host through a disconnect and a long restart, until it is dropped by force', async () => {
