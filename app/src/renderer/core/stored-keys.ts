@@ -20,6 +20,7 @@ const STORED_KEYS = {
   fontSize: 'zolvia.ui.fontSize.v1',
   historyFolders: 'zolvar.historyFolders.v1',
   language: 'zolvia.ui.language.v1',
+  peerUndelivered: 'zolvar.peer.undelivered.v1',
   sessionHandoffs: 'zolvar.session.handoffs.v1',
   sessionViewState: 'zolvar.session.viewState.v1',
   sidePanelTab: 'zolvia.ui.sidePanelTab.v1',

@@ -194,7 +194,10 @@ test('three agents find each other, talk, lease and meet in a room; one is kille
   // Decisions and bindings outlast a restart; an unbound session is the own model's again.
   await page.click(`.history-folder-peer [data-peer-id=${idOf('bob')}] .history-item-main`)
   await until(() => page.innerText('#peer-session-row')).toContain('bob')
+  await send(page, 'say lost')
+  await until(chat).toContain('未送达')
   await app.restart()
+  await until(() => app.page.innerText('#peer-session-row')).toContain('上一条消息未送达 bob')
   await app.page.click('#peer-session-unlink')
   await app.page.waitForSelector('#peer-session-row', { state: 'hidden' })
   await send(app.page, 'say local')

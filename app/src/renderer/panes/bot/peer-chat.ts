@@ -1,9 +1,10 @@
 // A session that is bound to a peer: what the user types there goes to that machine, and not to this one's model.
 
-import { codeOf, messageOf } from '../../../foundation/base/unknown-value.ts'
+import { codeOf, fieldsOf, messageOf, textOf } from '../../../foundation/base/unknown-value.ts'
 import { scrollChatToBottom } from '../../chat/scroll/pin.ts'
 import { bridge } from '../../core/bridge.ts'
 import { gatewayCall } from '../../core/gateway.ts'
+import { readStoredJson, writeStored } from '../../core/stored-keys.ts'
 import { chatList, currentSessionId, isSessionBusy } from '../../sessions/chat-state.ts'
 import { refreshSessionAfterBackgroundTurn } from '../../sessions/load-session.ts'
 import { markSessionCacheDiverged } from '../../sessions/message-cache.ts'
@@ -23,6 +24,9 @@ const WHY_UNDELIVERED = {
   PEER_UNREACHABLE: 'peer_why_unreachable',
 } as const
 
+/** It may have the message, or will get it. */
+const MAY_ARRIVE = ['NOT_TRUSTED', 'ACK_TIMEOUT']
+
 /** The sessions whose last message still waits for its peer's reply. */
 const unanswered = new Set<string>()
 
@@ -34,6 +38,14 @@ function peerShowNote(sessionId: string, text: string) {
   chatList.querySelector(':scope > .peer-note')?.remove()
   insertHtml(chatList, 'beforeend', html`<p class="bot-note peer-note" role="status">${text}</p>`)
   scrollChatToBottom({ force: true })
+}
+
+const readUndelivered = () => fieldsOf(readStoredJson('peerUndelivered'))
+
+/** Why the last message of a session never left: there it stands like any other, and would be waited on for ever. */
+function setUndelivered(sessionId: string, reason: string) {
+  writeStored('peerUndelivered', JSON.stringify({ ...readUndelivered(), [sessionId]: reason || undefined }))
+  renderPeerSessionRow()
 }
 
 /** Whoever waits for an answer is told why none comes. */
@@ -64,6 +76,8 @@ export async function sendPeerSessionText(text: string, sessionId: string, attac
     answerOf(bridge.peerSendSession({ sessionId, text })),
     refreshSessionAfterBackgroundTurn(sessionId),
   ])
+  const mayArrive = answer.ok || MAY_ARRIVE.includes(answer.error)
+  setUndelivered(sessionId, mayArrive ? '' : reasonOf(answer, WHY_UNDELIVERED))
   if (!answer.ok) {
     const reason = reasonOf(answer, WHY_UNDELIVERED)
     showFailure('peer_toast_undelivered', reason)
@@ -86,7 +100,13 @@ export async function openPeerChat(peerId: string) {
 export function renderPeerSessionRow() {
   const isBound = peerLinkForSession(currentSessionId) !== ''
   $('peer-session-row').hidden = !isBound
-  if (isBound) setTextIfChanged($('peer-session-text'), t('peer_session_bound', peerNameOfSession(currentSessionId)))
+  if (!isBound) return
+  const name = peerNameOfSession(currentSessionId)
+  const lost = textOf(readUndelivered()[currentSessionId])
+  setTextIfChanged(
+    $('peer-session-text'),
+    lost ? t('peer_session_undelivered', name, lost) : t('peer_session_bound', name),
+  )
 }
 
 export async function unlinkViewedSession() {
