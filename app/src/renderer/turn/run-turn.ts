@@ -10,6 +10,7 @@ import { modelSupportsMultimodal, resolveComposerModelForSend } from '../compose
 import { canFlushComposerQueueSession } from '../composer/queue/queue-flush.ts'
 import { peerLinkForSession } from '../panes/bot/peer-state.ts'
 import { autoCloseBrowserAfterAgentRun } from '../panes/browser/pane-opening.ts'
+import { rowUnderReview } from '../panes/changes/plan/pending-row.ts'
 import { refreshContextProgress, resetActiveRunContextUiState } from '../panes/context/context-estimate.ts'
 import { beginComposerUsageAttribution } from '../panes/context/session-usage.ts'
 import { sessionGoalPanelView } from '../panes/goal/goal-pane.ts'
@@ -146,7 +147,11 @@ async function runSegmentToItsEnd(turn: SendTurnState, fc: AgentRunFrame, option
   } finally {
     finalizeSendAgentRun(turn)
   }
-  if (goalGoesOn) setTimeout(startGoalTurn, 0, turn.runSessionId) // its bubble and the queue settle first
+  if (goalGoesOn && turn.runSessionId === currentSessionId) {
+    // What a plan has done is not in the workspace yet: the goal's checks would fail there, and its work be done again.
+    if (rowUnderReview()) showAgentToast(t('turn_goal_waits'), t('turn_goal_waits_body'), { variant: 'info' })
+    else setTimeout(startGoalTurn, 0, turn.runSessionId) // its bubble and the queue settle first
+  }
   if (fc.plannerHasRun && !planHasAnswered) await offerToResumePlan(turn)
 }
 

@@ -2,8 +2,12 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { ReceivedRequest } from '../../fixtures/agent/model-service.ts'
+import { switchPlannerOn } from '../../fixtures/agent/planner-host.ts'
+import { acting, plannerModel, writeCall } from '../../fixtures/agent/planner-model.ts'
 import { startDesktop } from '../../fixtures/desktop/desktop.ts'
+import { gitRepo } from '../../fixtures/files/git-repo.ts'
 import { until } from '../../fixtures/waiting.ts'
+import { workIn } from '../panes/pane-steps.ts'
 import { answered, questions, reload, send, textOfRequest } from '../sessions/session-steps.ts'
 import { answers, NEVER, stored, writes } from './turn-steps.ts'
 
@@ -85,4 +89,31 @@ test('a turn of a goal that a reload cut off is closed with its thinking', async
   await reload(page)
   await until(() => answers(page)).toEqual(['One.', expect.stringContaining('上一轮没有收尾')])
   expect(await stored(page)).toMatchObject({ status: 'stopped', tools: [{ name: 'fs_write_file' }] })
+})
+
+test('a goal waits until the user has applied what a plan has done, and then goes on', async () => {
+  const others = [
+    { toolCalls: [{ name: 'goal_start', args: { objective: 'both are there' } }] },
+    { toolCalls: [{ name: 'fan_out', args: { reason: 'two things', subtasks: [] } }] },
+    { text: 'Over to them.' },
+    { text: 'Both are there.', holdEnd: NEVER },
+  ]
+  const script = plannerModel({
+    tasks: { a: 'A', b: 'B' },
+    other: () => others.shift() ?? { status: 400 },
+    work: (turn) => acting(turn, writeCall(`${turn.taskId}.txt`, 'new\n')),
+  })
+  const { page, project } = await startDesktop(script, {
+    prepare({ userData, project }) {
+      switchPlannerOn(userData)
+      gitRepo({}, project)
+    },
+  })
+  await workIn(page, project)
+  await send(page, 'make both')
+  await page.locator('.agent-toast', { hasText: '目标在等你审核变更' }).waitFor()
+  expect(others).toHaveLength(1)
+  await page.click('#changes-review-apply:enabled')
+  await page.getByText('Both are there.').waitFor()
+  expect(existsSync(join(project, 'a.txt'))).toBe(true)
 })

@@ -9,13 +9,14 @@ import { currentSessionId } from '../../../sessions/chat-state.ts'
 import { maybeEnforceWorktreeCleanupPolicy } from '../../../settings/worktrees/cleanup-policy.ts'
 import { giveUpResumeCheckpoint } from '../../../turn/planner/resume-checkpoint.ts'
 import { capturePlanApplyForUndo } from '../../../turn/records/turn-undo.ts'
+import { startGoalTurn } from '../../../turn/run-turn.ts'
 import { confirmDialog } from '../../../ui/dialogs.ts'
 import { t } from '../../../ui/i18n.ts'
 import { showAgentToast } from '../../../ui/toast.ts'
 import { invalidateWorkspaceArtifacts } from '../../files/lifecycle.ts'
 import { getSessionChangeRows } from '../changes-pane.ts'
 import { forgetLastApply, rememberLastApply, viewedLastApply } from './last-apply.ts'
-import { getPendingWorktreeApply, removePendingRow, updatePendingRow } from './pending-row.ts'
+import { getPendingWorktreeApply, removePendingRow, rowUnderReview, updatePendingRow } from './pending-row.ts'
 import { openWorktreeReviewPane, reloadChangesPane } from './plan-tracking.ts'
 import { hasChangesToReview, readRunChanges } from './review.ts'
 
@@ -125,6 +126,7 @@ async function applyChanges(run: ReviewedRun, selected: readonly WorktreeChange[
   if (done?.ok) {
     showAgentToast(t('review_applied'), t('review_applied_body', done.applied))
     await closeReview(run)
+    if (!rowUnderReview()) void startGoalTurn(sessionId) // it has waited for this
   } else {
     const reason = done?.errors[0]?.error || answer.error || t('review_unknown_error')
     const partly = done?.applied ? t('review_applied_partly', done.applied, done.errors.length) : ''
