@@ -1,7 +1,11 @@
 // What the window and the agent's tool can do with the worktrees of a local workspace. None of it fails: it answers.
 import { existsSync } from 'node:fs'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
-import { type ApplyOptions, applyRunWorktreeChanges } from '../../services/worktree/local/apply-back.ts'
+import {
+  type ApplyOptions,
+  applyRunWorktreeChanges,
+  type WriteWatcher,
+} from '../../services/worktree/local/apply-back.ts'
 import { restoreApplyBackup } from '../../services/worktree/local/apply-backup.ts'
 import {
   type CleanupPolicy,
@@ -116,9 +120,12 @@ export function createWorktreeActions(gateway: Pick<LocalGateway, 'getWorkspace'
     }),
     applyRun: action(
       (repoPath, { runId, sessionId, undoTurnId: turnId, ...options }: OfRun & OfTurn & ApplyOptions) => {
-        const watch = (paths: string[]) =>
-          gateway.turnUndo.watchLocalWrites({ sessionId: sessionId ?? '', turnId }, repoPath, paths)
-        return applyRunWorktreeChanges(repoPath, runId, options, turnId ? watch : undefined)
+        const { turnUndo } = gateway
+        const watch: WriteWatcher = async (paths) =>
+          turnId
+            ? turnUndo.watchLocalWrites({ sessionId: sessionId ?? '', turnId }, repoPath, paths)
+            : (written) => turnUndo.noteUserApply(repoPath, written)
+        return applyRunWorktreeChanges(repoPath, runId, options, watch)
       },
     ),
     restoreBackup: action((repoPath, { backupDir }: OfSession & { backupDir?: string }) =>

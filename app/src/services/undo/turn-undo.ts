@@ -345,6 +345,15 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
     savedByUser.set(`${kind}:${path}`, { kind, path, id: contentId(written) })
   }
 
+  /** The same for files that the program has written at the user's word. */
+  function noteUserApply(root: string, paths: readonly string[]) {
+    for (const path of paths.map((name) => resolve(root, name))) {
+      const now = readEntryNow(path)
+      const id = now && idOfEntry(now)
+      if (id) savedByUser.set(`local:${path}`, { kind: 'local', path, id })
+    }
+  }
+
   /** By path, what the user and the tools of other conversations wrote last in the same workspace. */
   function writesOfOthers({ sessionId, workspaceKind, workspaceRoot }: TurnUndoRecord): Map<string, string> {
     const isThere = (record: TurnUndoRecord) =>
@@ -535,6 +544,7 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
     captureWrite,
     beginToolBatch,
     noteUserWrite,
+    noteUserApply,
     writesOfOthers,
     runningRecord,
     noteCommand,

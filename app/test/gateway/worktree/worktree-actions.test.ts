@@ -82,6 +82,24 @@ test('taking the turn back undoes an apply, and sets aside only what the user ha
   expect([setAside, warning]).toEqual([['edited'], expect.stringContaining('large')])
 })
 
+test('what the user applies while a command of a later turn is at work stays when that turn is taken back', async () => {
+  const { root } = gitRepo({ changed: 'old' }, tempDir())
+  const { gateway, actions } = startIn(root)
+  const turn = { sessionId: 's', turnId: 'later', workspaceRoot: root, runWorkspaceRoot: root }
+  await workIn(root, 'r', 'A', 'echo new | tee changed > added')
+  await gateway.invokeRpc('undo.turn_begin', turn)
+  await gateway.runAsCommandOfTurn('s', async () => {
+    writeFiles(root, { made: 'by the command' })
+    expect(await actions.applyRun({ sessionId: 's', runId: 'r' })).toMatchObject({ ok: true, applied: 2 })
+  })
+  await gateway.invokeRpc('undo.turn_finalize', turn)
+  await gateway.invokeRpc('undo.rollback', turn)
+  const now = ['changed', 'added', 'made'].map(
+    (path) => existsSync(join(root, path)) && readFileSync(join(root, path), 'utf8'),
+  )
+  expect(now).toEqual(['new\n', 'new\n', false])
+})
+
 test.for(['turn', 'tool batch'])('what the tool applies goes back with its %s', async (step) => {
   const { root } = gitRepo({ changed: 'old', deleted: 'old' }, tempDir())
   const { gateway, tool } = startIn(root)
