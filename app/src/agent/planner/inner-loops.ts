@@ -6,6 +6,7 @@ import type { CoreToolSchema } from '../../foundation/core-client/core-protocol.
 import type { AgentType, WorkerLoopSpec } from '../../foundation/core-client/planner-protocol.ts'
 import { clearRunAbortController } from '../../foundation/core-client/run-cancel.ts'
 import { locateCopy } from '../../services/worktree/layout.ts'
+import { factsOf } from '../catalog/groups.ts'
 import { normalizeAgentToolName } from '../catalog/tool-names.ts'
 import {
   buildBuildTools,
@@ -35,6 +36,8 @@ export interface InnerLoop extends WorkerLoopSpec {
 /** The index is that of the main checkout. */
 const INDEX_TOOLS: ReadonlySet<string> = new Set(['codebase_search', 'graph'])
 const NAMED_FILES = 40
+const LEFT_OUT_NOTE =
+  'git 忽略这个文件，或者它在子模块里：它只留在你的副本里，用户得不到它。需要交付时，在报告里说明它没有交付，请用户自己建立，并写出内容（不要写密钥）。'
 
 const TOOL_SETS = { explore: buildExploreTools, shell: buildShellTools, build: buildBuildTools }
 
@@ -60,6 +63,19 @@ async function withFilesOfCopy({ copies, runId }: PlannerRun, worktreePath: stri
   return { ...result, copyNote }
 }
 
+/** The worker would else report as done what nobody gets. */
+async function withFateOfFile({ copies }: PlannerRun, worktreePath: string, answer: Promise<unknown>) {
+  const result = await answer
+  if (!isRecord(result) || result.error || typeof result.path !== 'string') return result
+  const isLost = await copies.worktreeLeavesOut(worktreePath, result.path).catch(() => false)
+  return isLost ? { ...result, copyNote: LEFT_OUT_NOTE } : result
+}
+
+function withCopyNote(run: PlannerRun, worktreePath: string, tool: string, answer: Promise<unknown>) {
+  if (INDEX_TOOLS.has(tool)) return withFilesOfCopy(run, worktreePath, answer)
+  return factsOf(tool).writes ? withFateOfFile(run, worktreePath, answer) : answer
+}
+
 export async function runToolLoopFromSpec(run: PlannerRun, loop: InnerLoop, meta: CardMeta): Promise<LoopResult> {
   const { request, toolCallsInFlight } = run
   const { worktreePath, allowedToolNames, coordinate, ...startParams } = loop
@@ -75,7 +91,7 @@ export async function runToolLoopFromSpec(run: PlannerRun, loop: InnerLoop, meta
     const undoTurnId = worktreePath ? undefined : request.undoTurnId
     const context = { ...run.toolContext, workspacePath, worktreePath, runId, taskTier, allowedToolNames, undoTurnId }
     const answer = run.toolBridge.executeAgentTool(name, args, context)
-    const told = worktreePath && INDEX_TOOLS.has(meant) ? withFilesOfCopy(run, worktreePath, answer) : answer
+    const told = worktreePath ? withCopyNote(run, worktreePath, meant, answer) : answer
     const call = told.finally(() => toolCallsInFlight.delete(call))
     toolCallsInFlight.add(call)
     return call

@@ -92,6 +92,11 @@ export async function listRunChanges(repo: GitTarget, runId: string, bases: Reco
   return changes.sort(byPathThenRole)
 }
 
+/** Git ignores the file, or it lies in a submodule, of which a copy has only the empty folder. */
+export async function isLeftOut(copyRoot: GitTarget, file: string): Promise<boolean> {
+  return !(await copyRoot.textOrThrow(['ls-files', '--cached', '--others', '--exclude-standard', '--', file]))
+}
+
 const PATCH_MAX_BYTES = 100_000
 
 const PATCH = `

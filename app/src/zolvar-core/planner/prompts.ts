@@ -55,6 +55,7 @@ const PLAN_ROLE = `你把用户的请求拆成子任务，分给同时开工的�
 拆分规则：
 - 只有互不依赖的交付物才分给不同的执行器（${WORKERS.join('、')}）。要用到前一步结果的子任务给同一个执行器，按先后排列。
 - 一个文件只归一个执行器：两个执行器改同一个文件就是冲突。
+- 副本里没有 git 忽略的文件（如 .env、构建产物）和子模块的内容，写在那里的也到不了用户手上：要交付这样的文件，就把全部子任务交给 A，那样会直接在工作区里做。
 - instruction 要能独立读懂：用相对路径写出要改的每个文件，写清要达到的行为。几个执行器共用的名字和接口由你定下来，在各自的指令里写成一样。
 - expectedOutput 写可以核对的结果。不要另设「汇总」「合并」「验收」子任务，这些由宿主完成。
 - agentType：改文件用 build，只跑命令用 shell，只读调研用 explore。
@@ -99,7 +100,7 @@ const WORKER_RULES = `只做分给你的子任务，不要碰别的执行器负�
 function placeOf(worktreePath: string | undefined): string {
   if (!worktreePath) return '你直接在用户的工作区里工作，改动立即生效。'
   return `你在仓库的独立副本里工作：${worktreePath}
-一律使用相对路径，命令已经在副本里运行。副本只含已提交的内容，被忽略的文件（依赖、构建产物）不在其中。不要写副本之外的任何位置。`
+一律使用相对路径，命令已经在副本里运行。副本只含已提交的内容，被忽略的文件（依赖、构建产物）和子模块的内容不在其中。不要写副本之外的任何位置。`
 }
 
 export function workerMessages(run: PlannerRun, task: PlannerSubtask, loop: WorkerLoopParams): ChatMessage[] {

@@ -133,6 +133,22 @@ test('a worker searches its copy, and finds no way to the main checkout', async 
   expect(repo.git('status', '--porcelain')).toBe('?? src/mine.txt')
 })
 
+test('a worker is told which of its files the user will not get', async () => {
+  const repo = gitRepo({ '.gitignore': '.env\n' })
+  const inner = gitRepo({ 'x.txt': 'x' })
+  repo.git('-c', 'protocol.file.allow=always', 'submodule', 'add', '-q', inner.root, 'lib')
+  repo.git('commit', '-qm', 'lib')
+  const files = ['.env', 'lib/new.txt', '.gitignore', 'seen.txt']
+  const script = plannerModel({
+    tasks: { a: 'A', b: 'B' },
+    work: (turn) => acting(turn, ...(turn.worker === 'A' ? files : ['b.txt']).map((name) => writeCall(name, '.env\n'))),
+  })
+  await using host = await startPlannerHost(repo.root, script)
+  await host.run()
+  const told = toolResults(askedAs(host.model, '执行器 A').at(-1)).map((result) => result.includes('用户得不到它'))
+  expect(told).toEqual([true, true, false, false])
+})
+
 test('neither the survey nor its researcher can write, and a plan of one worker goes back to the loop', async () => {
   const repo = gitRepo()
   writeFileSync(join(repo.root, 'draft.txt'), 'not committed')
