@@ -56,11 +56,6 @@ function followSettings(status: SharedMemoryStatus) {
   $('shared-memory-password-hint').hidden = !status.hasPassword
 }
 
-function fillSharedMemoryForm(status: SharedMemoryStatus) {
-  $<HTMLFormElement>('shared-memory-form').reset()
-  followSettings(status)
-}
-
 /**
  * What nobody has touched may have been changed elsewhere since the form was filled. Only a password that was typed goes
  * to the very server that stood beside it.
@@ -72,10 +67,11 @@ async function readSharedMemoryPatch(): Promise<SharedMemoryPatch> {
   return { enabled: input('enabled').checked, ...texts, ...(password && { password }) }
 }
 
+/** Also on the way back from another page of the settings: what was typed and not yet saved is still there. */
 export async function loadSharedMemoryStatus() {
   try {
     const status = await bridge.sharedMemoryStatus()
-    fillSharedMemoryForm(status)
+    if (!input('password').value) followSettings(status)
     renderSharedMemoryStatus(status)
   } catch (error) {
     setStatusLine($('shared-memory-status'), t('shm_unavailable'), false)
