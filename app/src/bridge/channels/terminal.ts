@@ -13,9 +13,9 @@ export interface TerminalInput extends TerminalAddress {
 export interface TerminalStartReply extends TerminalMeta {
   ok: true
   sessionId: string
-  /** The shell echoes nothing, so the page must. */
-  localEcho: boolean
   reattached?: true
+  /** It stays in the folder that its session has left, because a program runs in it. */
+  outlivesMove?: true
   /** There is no shell: it ended while the pane showed another session, and this is what that pane has missed. */
   ended?: { output: string; code: number | null }
 }

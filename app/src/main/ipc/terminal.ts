@@ -4,15 +4,26 @@ import type { TERMINAL_CHANNELS, TerminalAddress } from '../../bridge/channels/t
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { trimmed } from '../../foundation/base/unknown-value.ts'
 import type { SshTarget, WorkspaceTarget } from '../../foundation/workspace/target.ts'
+import type { Page } from '../../services/shell/shell.ts'
 import { createOutputPacer } from '../../services/terminal/output-pacer.ts'
 import { createTerminalSession, type TerminalHandle } from '../../services/terminal/shell-session.ts'
 import { appendTerminalLog, resetTerminalLogTarget } from '../../services/terminal/terminal-log.ts'
-import { type TerminalEntry, type UnseenEnd, workspaceMetaFromTarget } from '../../services/terminal/terminal-pool.ts'
+import {
+  keptEnd,
+  type TerminalEntry,
+  type UnseenEnd,
+  workspaceMetaFromTarget,
+} from '../../services/terminal/terminal-pool.ts'
 import type { MainServices } from '../main-services.ts'
+
+/** The new page may have heard some of the output already. */
+const CLEAR_SCREEN = '\x1b[2J'
 
 export function createTerminalHandlers(services: MainServices) {
   const { gateway, terminalPool: pool, sshConnectionPool, awaitHost, windowTray, userData: userDataPath } = services
   let flushOutput = () => {}
+  /** What a page has been shown of each shell. A page that takes its place begins with that. */
+  const screens = new WeakMap<TerminalEntry, { page: Page; text: string }>()
 
   const terminalSessionId = (address?: TerminalAddress) =>
     trimmed(address?.sessionId) || gateway.activeSessionId || 'default'
@@ -26,15 +37,26 @@ export function createTerminalHandlers(services: MainServices) {
     )
   }
 
-  function attach({ sessionId, meta }: TerminalEntry) {
+  function attach(page: Page, entry: TerminalEntry) {
+    const { sessionId, meta } = entry
     const output = createOutputPacer((data) => windowTray.sendRendererEvent('terminal:data', { sessionId, data }))
     flushOutput()
     flushOutput = output.flush
+    const before = screens.get(entry)
+    const screen = { page, text: before?.text ?? '' }
+    screens.set(entry, screen)
+    if (before && before.page !== page) output.write(CLEAR_SCREEN + before.text)
+
+    function show(text: string) {
+      screen.text = keptEnd(screen.text + text)
+      output.write(text)
+    }
     pool.attach(sessionId, {
       onData(text) {
         appendTerminalLog(text, { workspacePath: meta.path, userDataPath })
-        output.write(text)
+        show(text)
       },
+      onEcho: show, // not logged: what is typed may be a secret
       onExit(code) {
         output.flush()
         windowTray.sendRendererEvent('terminal:exit', { sessionId, code })
@@ -79,31 +101,38 @@ export function createTerminalHandlers(services: MainServices) {
     return { output: entry.pendingOutput, code }
   }
 
-  const startReply = ({ sessionId, meta }: TerminalEntry) =>
-    ({ ok: true, sessionId, localEcho: !meta.remote, ...meta }) as const
+  const startReply = ({ sessionId, meta }: TerminalEntry) => ({ ok: true, sessionId, ...meta }) as const
 
   return {
-    async 'terminal:start'(_page, request) {
+    async 'terminal:start'(page, request) {
       const sessionId = terminalSessionId(request)
       const target = await resolveTerminalWorkspace(sessionId)
+      const { workspaceKey } = workspaceMetaFromTarget(target)
       const ended = pool.takeUnseenEnd(sessionId)
       const known = pool.getEntry(sessionId) ?? ended?.entry
-      if (known?.meta.workspaceKey === workspaceMetaFromTarget(target).workspaceKey && request?.force !== true) {
-        if (!ended) attach(known)
-        return { ...startReply(known), reattached: true, ...(ended && { ended: lastWordsOf(ended) }) }
+      const outlivesMove = known !== undefined && known.meta.workspaceKey !== workspaceKey && pool.isBusy(known)
+      if (outlivesMove) known.meta.workspaceKey = workspaceKey
+      if (known?.meta.workspaceKey === workspaceKey && request?.force !== true) {
+        if (!ended) attach(page, known)
+        return {
+          ...startReply(known),
+          reattached: true,
+          ...(outlivesMove && { outlivesMove }),
+          ...(ended && { ended: lastWordsOf(ended) }),
+        }
       }
       stop(sessionId)
       resetTerminalLogTarget()
       const entry = await openShell(sessionId, target)
-      attach(entry)
+      attach(page, entry)
       return startReply(entry)
     },
 
-    'terminal:write'(_page, request) {
+    'terminal:write'(page, request) {
       const sessionId = terminalSessionId(request)
       const entry = pool.getEntry(sessionId)
       if (!entry) return { ok: false, sessionId, reason: 'no-session' }
-      if (pool.getAttachedSessionId() !== sessionId) attach(entry)
+      if (pool.getAttachedSessionId() !== sessionId) attach(page, entry)
       pool.writeForSession(sessionId, request.data ?? '')
       return { ok: true, sessionId, attached: true }
     },
@@ -118,5 +147,5 @@ export function createTerminalHandlers(services: MainServices) {
       stop(trimmed(request?.sessionId) || pool.getAttachedSessionId())
       return { ok: true }
     },
-  } satisfies Handlers<typeof TERMINAL_CHANNELS>
+  } satisfies Handlers<typeof TERMINAL_CHANNELS, Page>
 }

@@ -49,7 +49,7 @@ export interface SshShellOptions {
 }
 
 export interface SshShellHandle {
-  write(data: string | null | undefined): void
+  write(data: string | null | undefined): undefined
   kill(): void
   shell: string
   cwd: string

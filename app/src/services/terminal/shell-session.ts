@@ -11,7 +11,8 @@ import { attachExecSettlement } from '../commands/shell-runner.ts'
 
 /** A shell as the terminal pool knows it, on this machine or on an SSH host. */
 export interface TerminalHandle {
-  write(text: string): void
+  /** Answers how the text shows, unless the shell itself shows what is typed. */
+  write(text: string): string | undefined
   /** A promise settles once the processes have gone. */
   kill(): void | Promise<void>
   /** Whether a program runs in it, where that can be told. */
@@ -41,7 +42,7 @@ export function createTerminalSession({ cwd: wanted, onData, onExit }: TerminalS
   // In a session of its own the shell can't reach for the terminal that the application was started from, and what it
   // starts ends with it.
   const child = spawn(shell, args, { cwd, env: shellEnvironment(), detached: !isWindows, windowsHide: true })
-  const finishedLines = createLineEditor(isWindows ? '\r\n' : '\n')
+  const editLine = createLineEditor(isWindows ? '\r\n' : '\n')
   let ended = false
   const send = (text: string) => {
     if (text && !ended) onData(text)
@@ -70,8 +71,9 @@ export function createTerminalSession({ cwd: wanted, onData, onExit }: TerminalS
 
   return {
     write(text) {
-      const lines = finishedLines(text)
-      if (lines && child.stdin.writable) child.stdin.write(lines)
+      const { finished, echo } = editLine(text)
+      if (finished && child.stdin.writable) child.stdin.write(finished)
+      return echo
     },
     async kill() {
       child.stdin.end() // lets it save its history; an interactive shell ignores the first signal
@@ -86,20 +88,26 @@ export function createTerminalSession({ cwd: wanted, onData, onExit }: TerminalS
   }
 }
 
-/** What a terminal device would do: a line is held back until it ends, so that the erase key can act on it. */
+/**
+ * What a terminal device would do: it shows what is typed, and holds a line back until it ends, so that the erase key
+ * can act on it. That key takes back only what was typed, not the prompt.
+ */
 function createLineEditor(lineEnd: string) {
   let line: string[] = []
   return (typed: string) => {
-    let finished = ''
+    let [finished, echo] = ['', '']
     for (const character of typed.replace(/\r\n?/g, '\n')) {
-      if (character === '\x7f') line.pop()
-      else if (character !== '\n') line.push(character)
-      else {
+      if (character === '\x7f') echo += '\b \b'.repeat(line.pop()?.length ?? 0)
+      else if (character !== '\n') {
+        line.push(character)
+        echo += character
+      } else {
         finished += line.join('') + lineEnd
+        echo += '\r\n'
         line = []
       }
     }
-    return finished
+    return { finished, echo }
   }
 }
 

@@ -27,6 +27,8 @@ export interface TerminalMeta extends TerminalWorkspaceMeta {
 
 interface TerminalListeners {
   onData?: (text: string) => void
+  /** What was typed, for a shell that does not show it. */
+  onEcho?: (text: string) => void
   onExit?: (code: number | null) => void
 }
 
@@ -38,6 +40,7 @@ export interface TerminalEntry {
   pendingOutput: string
   lastUsedAt: number
   dataListener: ((text: string) => void) | null
+  echoListener: ((text: string) => void) | null
   exitListener: ((code: number | null) => void) | null
 }
 
@@ -54,6 +57,9 @@ export interface UnseenEnd {
 }
 
 type SessionId = string | null | undefined
+
+/** Of the output that is kept for a pane, only the end is worth its memory. */
+export const keptEnd = (output: string) => (output.length > MAX_PENDING_CHARS ? output.slice(-TRIM_PENDING_TO) : output)
 
 export function createTerminalPool({ maxEntries, log = () => {} }: TerminalPoolOptions = {}) {
   const limit = clampNumber(maxEntries, 1, Number.POSITIVE_INFINITY, DEFAULT_MAX_ENTRIES)
@@ -80,6 +86,7 @@ export function createTerminalPool({ maxEntries, log = () => {} }: TerminalPoolO
       pendingOutput: previous?.pendingOutput ?? '',
       lastUsedAt: Date.now(),
       dataListener: null,
+      echoListener: null,
       exitListener: null,
     }
     entries.set(id, entry)
@@ -107,11 +114,12 @@ export function createTerminalPool({ maxEntries, log = () => {} }: TerminalPoolO
   }
 
   /** The pane shows this session from now on, beginning with what it has missed. */
-  function attach(sessionId: SessionId, { onData, onExit }: TerminalListeners = {}): TerminalEntry | null {
+  function attach(sessionId: SessionId, { onData, onEcho, onExit }: TerminalListeners = {}): TerminalEntry | null {
     const entry = getEntry(sessionId)
     if (!entry) return null
     attachedId = entry.sessionId
     entry.dataListener = onData ?? null
+    entry.echoListener = onEcho ?? null
     entry.exitListener = onExit ?? null
     entry.lastUsedAt = Date.now()
     const missed = entry.pendingOutput
@@ -124,6 +132,7 @@ export function createTerminalPool({ maxEntries, log = () => {} }: TerminalPoolO
     const entry = getEntryOrAttached(sessionId)
     if (!entry) return
     entry.dataListener = null
+    entry.echoListener = null
     entry.exitListener = null
     entry.lastUsedAt = Date.now()
     if (entry.sessionId === attachedId) attachedId = null
@@ -135,7 +144,8 @@ export function createTerminalPool({ maxEntries, log = () => {} }: TerminalPoolO
     if (!entry?.handle) return false
     entry.lastUsedAt = Date.now()
     try {
-      entry.handle.write(text)
+      const echo = entry.handle.write(text)
+      if (echo) entry.echoListener?.(echo)
     } catch {
       // the end of the shell is reported by itself
     }
@@ -182,9 +192,7 @@ export function createTerminalPool({ maxEntries, log = () => {} }: TerminalPoolO
     if (!entry) return
     entry.lastUsedAt = Date.now()
     if (entry.sessionId === attachedId && entry.dataListener) return entry.dataListener(text)
-    entry.pendingOutput += text
-    if (entry.pendingOutput.length > MAX_PENDING_CHARS)
-      entry.pendingOutput = entry.pendingOutput.slice(-TRIM_PENDING_TO)
+    entry.pendingOutput = keptEnd(entry.pendingOutput + text)
   }
 
   /** `from` is the handle whose shell has ended. */
@@ -218,6 +226,7 @@ export function createTerminalPool({ maxEntries, log = () => {} }: TerminalPoolO
     routeExit,
     takeUnseenEnd,
     getEntry,
+    isBusy,
     runsPrograms: () => entries.values().some(isBusy),
     getAttachedSessionId: () => attachedId,
     listSessionIds: () => [...entries.keys()],

@@ -6,7 +6,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { killIfThere, startDesktop } from '../../fixtures/desktop/desktop.ts'
 import { startSshServer, testSsh } from '../../fixtures/ssh/ssh-server.ts'
 import { until } from '../../fixtures/waiting.ts'
-import { answered, newChat, rowOf, send, view, viewedSession } from '../sessions/session-steps.ts'
+import { answered, newChat, reload, rowOf, send, view, viewedSession } from '../sessions/session-steps.ts'
 import { showPane, workIn } from './pane-steps.ts'
 
 const output = async (page: Page) => (await page.textContent('#terminal-output')) ?? ''
@@ -133,6 +133,33 @@ test('the end of a shell is told on return, and that of a session ends also what
   await row.hover()
   await row.getByText('×').click()
   await page.click('[data-answer="ok"]')
+  await until(isSleeping).toBe(false)
+})
+
+test('a new page shows what the terminal has shown, and a running program outlasts the move to another folder', async () => {
+  const app = await startDesktop()
+  const { page } = app
+  await workIn(page, app.project)
+  await showPane(page, 'terminal')
+  await run(page, 'echo bu""ilt')
+  await shows(page, '\nbuilt\n')
+  await page.keyboard.type('sleep 60x')
+  await shows(page, 'sleep 60x')
+  await reload(page)
+  await showPane(page, 'terminal')
+  await until(() => output(page)).toMatch(/[$#%] echo bu""ilt\nbuilt\n[^\n]*[$#%] sleep 60x\u00a0$/)
+  await page.click('#terminal-pane')
+  await page.keyboard.press('Backspace')
+  await run(page, '0')
+  const isSleeping = () => app.processes().some(({ command }) => command.startsWith('sleep 600'))
+  await until(isSleeping).toBe(true)
+
+  await page.click('#composer-workspace-trigger')
+  await page.getByRole('menuitem', { name: '默认' }).click()
+  await shows(page, `终端留在 ${app.project}`)
+  expect(isSleeping()).toBe(true)
+  await page.click('#terminal-restart')
+  await shows(page, `# ${app.home}\n`)
   await until(isSleeping).toBe(false)
 })
 

@@ -12,6 +12,10 @@ export const TERMINAL_LABELS = {
   terminal_remote_folder: ['远程 %s', 'Remote %s'],
   terminal_start_failed: ['启动失败: %s', 'Could not start: %s'],
   terminal_exited: ['进程已退出 code=%s', 'The process has ended, code=%s'],
+  terminal_outlives_move: [
+    '这里有程序还在运行，终端留在 %s；点「重启」结束它，并在当前文件夹打开终端',
+    'A program still runs here, so this terminal stays in %s. “Restart” ends it and opens one in the present folder',
+  ],
   terminal_write_refused: [
     '会话已失效（%s），输入未转发；点「重启」重建',
     'The shell is gone (%s) and got no input. Click “Restart” for a new one',

@@ -15,8 +15,6 @@ interface Terminal {
   screen: TerminalScreen
   state: 'idle' | 'starting' | 'connected' | 'disconnected' | 'failed'
   shell: TerminalStartReply | null
-  /** The characters that the page has echoed since the last line break. */
-  typed: string[]
   /** Output that came during a start: its answer tells whether the screen is cleared first. */
   early: string[] | null
   /** Counts the shells that it has had. */
@@ -55,7 +53,6 @@ function terminalOf(sessionId: string): Terminal {
     screen: createTerminalScreen(),
     state: 'idle',
     shell: null,
-    typed: [],
     early: null,
     shellNumber: 0,
     lastInput: null,
@@ -94,7 +91,6 @@ function show({ screen, early }: Terminal, text: string) {
 function markTerminalDisconnected(terminal: Terminal, reason: string) {
   if (terminal.state === 'connected' || terminal.state === 'starting') show(terminal, `\r\n[${reason}]\r\n`)
   terminal.state = 'disconnected'
-  terminal.typed = []
 }
 
 // ---- Starting and leaving ----------------------------------------------------------------------------------------
@@ -123,7 +119,6 @@ async function start(terminal: Terminal, force: boolean) {
     terminal.shell = await bridge.terminalStart({ sessionId, force })
     terminal.state = 'connected'
     if (!terminal.shell.reattached) {
-      terminal.typed = []
       terminal.shellNumber++
       beginScreen(terminal, headingOf(terminal.shell))
     }
@@ -135,6 +130,7 @@ async function start(terminal: Terminal, force: boolean) {
   terminal.early = null
   const ended = terminal.shell?.ended
   show(terminal, early.join('') + (ended?.output ?? ''))
+  if (terminal.shell?.outlivesMove) show(terminal, `\r\n[${t('terminal_outlives_move', terminal.shell.cwd ?? '')}]\r\n`)
   if (ended) markTerminalDisconnected(terminal, t('terminal_exited', ended.code ?? '?'))
 }
 
@@ -168,14 +164,6 @@ export async function stopTerminalSession(sessionId: string) {
 
 // ---- Input -------------------------------------------------------------------------------------------------------
 
-/** The erase key takes back only what was typed, not the prompt. */
-function echo(terminal: Terminal, data: string) {
-  if (data === '\x7f') return show(terminal, '\b \b'.repeat(terminal.typed.pop()?.length ?? 0))
-  const lineStart = data.lastIndexOf('\n') + 1
-  terminal.typed = [...(lineStart ? [] : terminal.typed), ...data.slice(lineStart)]
-  show(terminal, data)
-}
-
 /** The rest of a line that began in a shell which has gone: run by the next one, it would be another command. */
 function isTorn({ lastInput, shellNumber }: Terminal, typedAt: number) {
   if (!lastInput || lastInput.endsLine || typedAt - lastInput.at > TYPING_PAUSE_MS) return false
@@ -200,7 +188,6 @@ export function writeTerminalInput(dataFor: (remote: boolean) => string | null) 
     const isLost = torn || terminal.state !== 'connected'
     terminal.lastInput = { at, endsLine: endsLine(typed), shellNumber: isLost ? 0 : terminal.shellNumber }
     if (!data || terminal.state !== 'connected') return
-    if (terminal.shell?.localEcho) echo(terminal, data)
     await send(terminal, data)
   })
 }
