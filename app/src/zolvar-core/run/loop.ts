@@ -19,6 +19,7 @@ import type {
   ToolResultInput,
 } from '../../foundation/core-client/core-protocol.ts'
 import { isContextOverflowError } from '../../foundation/llm/llm-reconnect-retry.ts'
+import { estimateToolsTokens } from '../../foundation/llm/token-estimate.ts'
 import { withoutSecrets } from '../../foundation/messages/secret-arguments.ts'
 import type { CallHost, EmitEvent } from '../dispatch.ts'
 import { cancelledFailure } from '../llm/failure.ts'
@@ -192,6 +193,16 @@ export function createRuns({ emit, callHost }: RunsDeps) {
     }
   }
 
+  /**
+   * The tools alone may be too much for a small model. The most important ones stand first, so the last half stays behind.
+   * Where the history is what takes the room, a run without its tools would be no help.
+   */
+  function leaveOutTools(run: Run, messages: ChatMessage[]): boolean {
+    if (estimateToolsTokens(run.tools) <= estimateTranscript(messages)) return false
+    run.tools = run.tools.slice(0, run.tools.length >> 1)
+    return true
+  }
+
   /** One answer of the model. When the service finds the context too long, it is folded harder and sent once more. */
   async function request(run: Run): Promise<{ answer: ModelAnswer; compacted: FoldFact | undefined }> {
     const compacted = fold(run, false)
@@ -205,12 +216,18 @@ export function createRuns({ emit, callHost }: RunsDeps) {
     } catch (error) {
       if (streamed || !isContextOverflowError(error)) throw error
       const harder = fold(run, true)
-      if (!harder) throw error
+      if (!harder && !leaveOutTools(run, messages)) throw error
       // Not prepared again: the host has already given away the images that it had for this round.
       const { tokenBudget, triggerRatio } = run
-      const shorter = foldMessages({ messages, tokenBudget, triggerRatio, force: true })
-      const fact = { ...harder, tokensBefore: compacted?.tokensBefore ?? harder.tokensBefore }
-      return { answer: await ask(run, shorter.messages, onStreamed), compacted: fact }
+      const shorter = harder ? foldMessages({ messages, tokenBudget, triggerRatio, force: true }).messages : messages
+      const fact = harder && { ...harder, tokensBefore: compacted?.tokensBefore ?? harder.tokensBefore }
+      for (;;) {
+        try {
+          return { answer: await ask(run, shorter, onStreamed), compacted: fact ?? compacted }
+        } catch (again) {
+          if (streamed || !isContextOverflowError(again) || !leaveOutTools(run, shorter)) throw again
+        }
+      }
     }
   }
 

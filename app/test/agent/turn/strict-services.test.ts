@@ -51,6 +51,11 @@ test.each([
     4,
   ],
   [
+    'has no room for all the tools, only for the most important',
+    strictly(({ tools }) => tools!.length > 12 && 'maximum context length is 8192', [toolRound, answer]),
+    3,
+  ],
+  [
     'signs its call and its message',
     strictly(
       unless(
@@ -116,7 +121,11 @@ test.each<[string, ScriptedAnswer[], RegExp]>([
     /HTTP 429/,
   ],
   ['a cut after the first words', [toolRound, { text: '1', drop: true }, answer], /传输失败/],
-  ['a context that is too long', [{ status: 400, body: { error: 'maximum context length is 8' } }], /上下文超出/],
+  [
+    'a context that is too long',
+    new Array(9).fill({ status: 400, body: { error: 'maximum context length is 8' } }),
+    /上下文超出/,
+  ],
 ])('%s ends the turn and is named', async (_what, script, message) => {
   await expect((await startSession(script)).turn()).rejects.toThrow(message)
 })
