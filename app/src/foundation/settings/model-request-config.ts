@@ -74,10 +74,26 @@ function namesSupplier(settings: ModelSettingsInput, route: string): boolean {
   return Boolean(findSupplier(settings, route))
 }
 
+const rowConfig = (row: ModelSupplier | CustomModel, model?: string) =>
+  asConfig(row.baseUrl, row.apiKey, model, requestOptionsFrom(row))
+
+/** The first supplier's model that is declared to be of this type. */
+function supplierModelFor(settings: ModelSettingsInput, modality: 'speech' | 'tts'): ApiConfig | null {
+  for (const supplier of listSuppliers(settings)) {
+    if (!trimmed(supplier.baseUrl)) continue
+    const model = supplierModelIds(supplier).find(
+      (id) => isSupplierModelEnabled(supplier, id) && trimmed(supplier.modelModalities?.[id]) === modality,
+    )
+    if (model) return rowConfig(supplier, model)
+  }
+  return null
+}
+
 export function resolveSpeechApiConfig(settings: ModelSettingsInput): SpeechApiConfig {
   const language = trimmed(settings?.speechLanguage) || 'zh'
   const own = listCustomModels(settings).find((model) => model.kind === 'speech' && trimmed(model.name))
-  if (own) return { ...asConfig(own.baseUrl, own.apiKey, own.name, requestOptionsFrom(own)), language }
+  const declared = own ? rowConfig(own, own.name) : supplierModelFor(settings, 'speech')
+  if (declared) return { ...declared, language }
   const supplier = listSuppliers(settings).find((row) => trimmed(row.baseUrl))
   const { baseUrl, apiKey } = [
     supplier,
@@ -90,21 +106,13 @@ export function resolveSpeechApiConfig(settings: ModelSettingsInput): SpeechApiC
 
 /** Null when there is no read-aloud model; a transcription model never stands in for one. */
 export function resolveTtsApiConfig(settings: ModelSettingsInput): TtsApiConfig | null {
-  const config = (row: ModelSupplier | CustomModel, model?: string) =>
-    asConfig(row.baseUrl, row.apiKey, model, requestOptionsFrom(row))
   const own = listCustomModels(settings).find((model) => model.kind === 'tts' && trimmed(model.name))
   if (own) {
     if (!trimmed(own.baseUrl)) return null
-    return { ...config(own, own.name), voice: trimmed(own.voice), format: trimmed(own.format) }
+    return { ...rowConfig(own, own.name), voice: trimmed(own.voice), format: trimmed(own.format) }
   }
-  for (const supplier of listSuppliers(settings)) {
-    if (!trimmed(supplier.baseUrl)) continue
-    const model = supplierModelIds(supplier).find(
-      (id) => isSupplierModelEnabled(supplier, id) && trimmed(supplier.modelModalities?.[id]) === 'tts',
-    )
-    if (model) return { ...config(supplier, model), voice: '', format: '' }
-  }
-  return null
+  const offered = supplierModelFor(settings, 'tts')
+  return offered && { ...offered, voice: '', format: '' }
 }
 
 export function getEmbeddingConfig(settings: ModelSettingsInput): EmbeddingConfig {

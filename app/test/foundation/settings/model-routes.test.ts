@@ -134,9 +134,11 @@ test.each([
 })
 
 test('speech, read-aloud and embedding each have their own endpoint', () => {
+  expect(resolveSpeechApiConfig(settings)).toEqual({ ...at('s1', 'k1', 'whisper'), language: 'zh' })
   // No key goes to an address that it was not given for.
-  expect(resolveSpeechApiConfig(settings)).toEqual({ ...at('bare', '', 'whisper-1'), language: 'zh' })
-  const speech = { ...settings, speechApiKey: 'k', builtinBaseUrl: 'https://own.test', builtinApiKey: 'k4' }
+  const modelSuppliers = [{ id: 'bare', baseUrl: 'https://bare.test', apiKey: '' }]
+  expect(resolveSpeechApiConfig({ modelSuppliers })).toEqual({ ...at('bare', '', 'whisper-1'), language: 'zh' })
+  const speech = { modelSuppliers, speechApiKey: 'k', builtinBaseUrl: 'https://own.test', builtinApiKey: 'k4' }
   expect(resolveSpeechApiConfig(speech)).toMatchObject(at('bare', 'k', 'whisper-1'))
   expect(resolveSpeechApiConfig({ ...speech, speechApiKey: '', speechBaseUrl: 'https://own.test' })).toMatchObject(
     at('own', 'k4', 'whisper-1'),
