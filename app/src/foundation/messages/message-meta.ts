@@ -100,7 +100,9 @@ export function packMessageMeta(content: unknown, meta?: unknown, options?: { ro
   if (!isRecord(meta)) return body
   try {
     const record = options?.role === 'user' ? userRecord(meta) : replyRecord(meta)
-    return Object.keys(record).length ? `${MESSAGE_META_PREFIX}${JSON.stringify(record)}\n${body}` : body
+    // Words that look like an envelope get one around them: a stranger's would else pass for facts about the turn.
+    const needsEnvelope = Object.keys(record).length > 0 || MESSAGE_META_RE.test(body)
+    return needsEnvelope ? `${MESSAGE_META_PREFIX}${JSON.stringify(record)}\n${body}` : body
   } catch {
     return body // a record that can't be written must not cost the message
   }

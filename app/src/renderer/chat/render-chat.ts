@@ -84,8 +84,15 @@ function appendUnansweredPause({ turn, partialResult }: AgentContinueState) {
 /** The one way by which a stored message gets into the page. It never scrolls. */
 export function appendRenderedMessageAtIndex(index: number) {
   const row = messages[index]
-  if (row?.role === 'user') appendQuestion(row, index)
-  else if (row) appendReply(row, index)
+  const { childElementCount } = chatList
+  try {
+    if (row?.role === 'user') appendQuestion(row, index)
+    else if (row) appendReply(row, index)
+  } catch (error) {
+    console.error('message drawn without its facts', error) // damaged ones must not cost the conversation
+    while (chatList.childElementCount > childElementCount) chatList.lastElementChild?.remove()
+    appendBubble(row!.role, unpackMessageMeta(row!.content).content, { skipScroll: true })
+  }
   if (isPausedHere(index)) appendUnansweredPause(getUnansweredPause()!)
 }
 

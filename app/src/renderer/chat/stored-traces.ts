@@ -1,5 +1,6 @@
 // The thinking of earlier replies: where a reply's trace is, and fetching those that lie in the trace store.
 
+import { textOf } from '../../foundation/base/unknown-value.ts'
 import { unpackMessageMeta } from '../../foundation/messages/message-meta.ts'
 import type { TraceEntry } from '../../foundation/messages/run-events.ts'
 import { gwState } from '../core/gateway.ts'
@@ -27,7 +28,7 @@ export function readReply(row: ViewMessage) {
     content: inline.content,
     trace,
     cutShort: row.cutShort,
-    storedRunId: trace.length ? undefined : meta?.traceRunId,
+    storedRunId: trace.length ? undefined : textOf(meta?.traceRunId) || undefined,
   }
 }
 

@@ -14,6 +14,11 @@ test.each(['', 'plain', '{"a":1}\nbody', 'a }\n b', '\n\n'])('any body comes bac
   expect(unpackMessageMeta(packed)).toEqual({ content: body, meta: { modelId: 'm', note: 'line }\nbreak' } })
 })
 
+test('words that look like facts stay words', () => {
+  const body = `${MESSAGE_META_PREFIX}{"undoTurnId":"another"}\nhello`
+  expect(unpackMessageMeta(packMessageMeta(body, {}))).toEqual({ content: body, meta: {} })
+})
+
 test('a user message keeps references and short facts only', () => {
   const meta = {
     inputText: ` ${LONG} `,

@@ -5,7 +5,7 @@ import { packMessageMeta } from '../../../src/foundation/messages/message-meta.t
 import { startDesktop } from '../../fixtures/desktop/desktop.ts'
 import { ledger } from '../../fixtures/desktop/window-ledger.ts'
 import { until } from '../../fixtures/waiting.ts'
-import { reload, started, viewedSession } from '../sessions/session-steps.ts'
+import { newChat, reload, started, view, viewedSession } from '../sessions/session-steps.ts'
 
 test('stored turns come back with their attachments, triggers and footers', async () => {
   const { page, workspace } = await startDesktop()
@@ -25,8 +25,11 @@ test('stored turns come back with their attachments, triggers and footers', asyn
     ['assistant', '都在', { modeLabel: '定时 Agent', modelId: 'deep-v3.1', ts }],
     ['user', '看图\n[附件]', { inputText: '看图', attachments }],
     ['assistant', '看了', { modelId: 'big-4o-mini', ts, traceRunId: 'a run that is gone' }],
+    ['assistant', '坏的', { traceRunId: 'damaged' }],
   ] as const)
     await ledger(page, 'memory.message_append', { sessionId, role, content: packMessageMeta(content, meta, { role }) })
+  const damaged = { runId: 'damaged', sessionId, trace: [null as never], traceFrom: 0, phase: 'assistant' }
+  await ledger(page, 'agent.trace_save', { ...damaged, status: 'completed' })
   await reload(page)
 
   await until(() => page.locator('.msg-user-attachments > *').allInnerTexts()).toEqual([
@@ -40,7 +43,11 @@ test('stored turns come back with their attachments, triggers and footers', asyn
     '定时 Agent · Deep V3 1 · 09:05',
     'Agent · Big 4o Mini · 09:05',
   ])
-  await until(() => page.locator('.msg.assistant').allInnerTexts()).toEqual(['都在', '看了'])
+  const replies = () => page.locator('.msg.assistant').allInnerTexts()
+  await until(replies).toEqual(['都在', '看了', '坏的'])
+  await newChat(page)
+  await view(page, sessionId)
+  await until(replies).toEqual(['都在', '看了', '坏的'])
 
   expect(await page.isVisible('.msg-trigger-body')).toBe(false)
   await page.getByRole('button', { name: '定时任务触发 · 每日 09:05' }).click()
