@@ -1,5 +1,6 @@
 // The files of the call's workspace: reads, listings, facts, writes and edits.
 
+import { hash } from 'node:crypto'
 import { mkdir, readFile, stat } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
 import { codedError } from '../../foundation/base/coded-error.ts'
@@ -35,7 +36,13 @@ import type {
   RemoteFs,
   RemoteWriteResult,
 } from '../../services/files/remote-fs.ts'
-import { assertUserTextSeen, noteSeenByAgent, noteStateKnown, noteUserSave } from '../../services/files/user-saves.ts'
+import {
+  assertUserTextSeen,
+  noteSeenByAgent,
+  noteStateEdited,
+  noteStateKnown,
+  noteUserSave,
+} from '../../services/files/user-saves.ts'
 import { isRemoteAgentUsable } from '../../services/remote/remote-agent-client.ts'
 import { recordSkillRead } from '../../services/skills/usage-ledger.ts'
 import type { UndoPlace } from '../../services/undo/undo-capture.ts'
@@ -101,9 +108,11 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     return read ?? readAllowedTextFile(path, encoding, window)
   }
 
+  /** An edit reads for itself: its agent is not shown the text. */
   async function readFileOfCall(
     { filePath, encoding, offset, maxBytes, sessionId }: ReadParams,
     readLocalFile: RpcHandlerDeps['readAllowedTextFile'],
+    isForEdit = false,
   ) {
     assertFsReadEnabled()
     const window = { offset, maxBytes }
@@ -114,12 +123,16 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
       const target = resolveFsTarget(filePath)
       if (target.remote) {
         const read = await onHost(filePath, target.remote, (remote) => remote.readFile(target.path, encoding, window))
+        if (isForEdit) return read
+        const state = isCallByUser() ? '' : hostStateOf(read)
+        if (state) noteStateKnown(callSession(), hostFileKey(read.path), state)
         return seenByAgent(read, () => hostFileKey(read.path), true)
       }
       const path = readablePath(target)
       assertNoCredentialFile(path, ctx.userDataPath)
       const state = fileState(path)
       const read = await readLocalFile(path, encoding, window)
+      if (isForEdit) return read
       if (!isCallByUser()) noteStateKnown(callSession(), await fileKeyHere(path), state)
       recordSkillRead({ userData: ctx.userDataPath, skillPath: path, sessionId })
       return await seenByAgent(read, () => fileKeyHere(path))
@@ -203,14 +216,13 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     async function readAndWrite() {
       const key = await fileKeyHere(path)
       const state = fileState(path)
-      assertUserTextKept(key, path, params, params.stateRead === undefined ? state : undefined)
+      assertUserTextKept(key, path, params, state)
       const before = await contentBefore(params, () => readHere(path))
       if (encoding !== 'base64' && !isCallByUser()) assertTextWasReadable(before, data, path)
       if (!before) await mkdir(dirname(path), { recursive: true })
       const place = await deps.locateUndoWrite(params, path, false)
       await replaceFileContent(path, decodeWriteData(data, encoding), params.stateRead ?? state)
-      if (isCallByUser()) noteUserSave(key)
-      else noteStateKnown(callSession(), key, fileState(path))
+      noteWritten(key, params, fileState(path), params.stateRead ?? state)
       return { before, place }
     }
 
@@ -243,13 +255,15 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
       () => hostFileKey(absPath),
       async () => {
         const key = hostFileKey(absPath)
-        assertUserTextKept(key, absPath, params)
         const before = await contentBefore(params, () => readOnHost(remote, filePath))
+        const textBefore = textOf(before)
+        const stateBefore = textBefore ? stateOfText(textBefore) : ''
+        assertUserTextKept(key, absPath, params, stateBefore)
         if (isText && !isCallByUser()) assertTextWasReadable(before, data, absPath)
-        const known = isText ? textOf(before) : before?.text
+        const known = isText ? textBefore : before?.text
         const place = await deps.locateUndoWrite(params, absPath, true)
         const written = await onHost(filePath, remote, () => remote.writeFile(filePath, data, encoding, known))
-        if (isCallByUser()) noteUserSave(key)
+        noteWritten(key, params, stateOfText(decodeWriteData(data, encoding).toString()), stateBefore)
         return { before, known, place, written }
       },
     )
@@ -265,10 +279,24 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     return { ...written, diff: isText ? summarizeLineDiff(known ?? null, data) : null }
   }
 
+  const turnBegan = ({ undoSessionId, undoTurnId }: WriteParams) =>
+    deps.turnUndo.getRecord(undoSessionId, undoTurnId)?.createdAt
+
+  /** Of a write; it replaces what it has just read. */
+  const isEdit = ({ undoBeforeText }: WriteParams) => undoBeforeText !== undefined
+
   /** What the user has saved since the agent's turn began is not replaced unseen. */
-  function assertUserTextKept(key: string, path: string, { undoSessionId, undoTurnId }: WriteParams, state?: string) {
-    const since = deps.turnUndo.getRecord(undoSessionId, undoTurnId)?.createdAt
-    if (since !== undefined) assertUserTextSeen(key, path, { sessionId: callSession(), since, state })
+  function assertUserTextKept(key: string, path: string, params: WriteParams, state: string) {
+    const since = turnBegan(params)
+    if (since !== undefined && !isEdit(params))
+      assertUserTextSeen(key, path, { sessionId: callSession(), since, state })
+  }
+
+  function noteWritten(key: string, params: WriteParams, after: string, before: string) {
+    const sessionId = callSession()
+    if (isCallByUser()) noteUserSave(key)
+    else if (isEdit(params)) noteStateEdited(key, { sessionId, since: turnBegan(params) ?? 0, before, after })
+    else noteStateKnown(sessionId, key, after)
   }
 
   /**
@@ -351,7 +379,9 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
             const { remote, path, base } = resolveFsTarget(filePath)
             if (!remote) stateRead = fileState(normalizeFilePathInput(path, base))
             // The way to the core and back takes longer than the rest of an edit.
-            return toEditableText(await readFileOfCall({ filePath, encoding: 'base64', maxBytes }, readAllowedTextFile))
+            return toEditableText(
+              await readFileOfCall({ filePath, encoding: 'base64', maxBytes }, readAllowedTextFile, true),
+            )
           },
           writeUtf8: (filePath, data, { undoBeforeText }) =>
             writeFileOfCall(
@@ -426,6 +456,15 @@ async function onHost<T>(rawPath: unknown, remote: RemoteFs, work: (remote: Remo
 function textOf<Absent extends null | undefined>(content: ExactContent | Absent): string | Absent {
   if (!content) return content
   return content.encoding === 'base64' ? Buffer.from(content.text, 'base64').toString('utf8') : content.text
+}
+
+/** For files on a host: a write has their text at hand, and asking for their times would cost another exchange. */
+const stateOfText = (text: string) => hash('sha1', text)
+
+/** '' for a part of the text, or none. */
+function hostStateOf({ data, encoding, offset, truncated }: FileReadResult): string {
+  if (offset > 0 || truncated || (encoding !== 'utf8' && encoding !== 'base64')) return ''
+  return stateOfText(textOf<never>({ text: data, encoding }))
 }
 
 async function readHere(path: string): Promise<Buffer | null> {

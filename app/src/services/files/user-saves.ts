@@ -25,12 +25,21 @@ const reads = new Map<string, { at: number; state: string }>()
 
 const placeOf = (sessionId: string, fileKey: string) => `${sessionId}\n${fileKey}`
 
-/** For a file of this machine, with its `fileState` before the read or after the write. */
+/** With the file's state before the read or after the write: its `fileState` here, a digest of its text on an SSH host. */
 export function noteStateKnown(sessionId: string, fileKey: string, state: string) {
   const place = placeOf(sessionId, fileKey)
   reads.delete(place)
   reads.set(place, { at: Date.now(), state })
   if (reads.size > READS_KEPT) reads.delete(reads.keys().next().value!)
+}
+
+/** An edit reads the newest text by itself, and shows its agent nothing of what others have changed beside it. */
+export function noteStateEdited(
+  fileKey: string,
+  { sessionId, since, before, after }: { sessionId: string; since: number; before: string; after: string },
+) {
+  const read = reads.get(placeOf(sessionId, fileKey))
+  if (!read || read.at < since || read.state === before) noteStateKnown(sessionId, fileKey, after)
 }
 
 /** Refuses once: whoever writes again after that knows what he does. An edit needs no such check, since it reads first. */

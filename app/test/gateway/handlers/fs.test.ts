@@ -184,10 +184,12 @@ test.each(places)('edits of one file at the same time all arrive, %s', async (pl
   expect(get('a.txt').toString()).toBe(names.join('\n').toUpperCase())
 })
 
-test('what another program has put into a file since the agent read or wrote it is not replaced unseen', async () => {
+test.each(places)('what others put into a file since the agent saw it is not replaced unseen, %s', async (place) => {
   const turnUndo = { getRecord: () => ({ createdAt: 0 }) } as unknown as HandlerContextFacts['turnUndo']
-  const { fs, put, get } = openWorkspace('here', { turnUndo })
+  const { fs, put, get } = openWorkspace(place, { turnUndo })
   const write = (data: string) => fs['fs.write_file']({ filePath: 'a.txt', data, ...turn })
+  const edit = (oldString: string, newString: string) =>
+    fs['fs.edit_file']({ filePath: 'a.txt', oldString, newString, ...turn })
   put('a.txt', 'old')
   await fs['fs.read_file']({ filePath: 'a.txt' })
   for (const text of ['typed elsewhere', 'typed there again']) {
@@ -196,12 +198,13 @@ test('what another program has put into a file since the agent read or wrote it 
     expect(get('a.txt').toString()).toBe(text)
     await write('new') // knowingly
   }
-  put('a.txt', 'third')
-  expect(await fs['fs.edit_file']({ filePath: 'a.txt', oldString: 'third', newString: '3rd', ...turn })).toMatchObject({
-    ok: true,
-  })
-  await write('whole')
-  expect(get('a.txt').toString()).toBe('whole')
+  expect(await edit('new', 'newer')).toMatchObject({ ok: true })
+  await write('one\ntwo')
+  // An edit changes its own place in the newest text, and shows the agent nothing of the rest.
+  put('a.txt', 'one\ntwo\ntyped elsewhere')
+  expect(await edit('one', '1')).toMatchObject({ ok: true })
+  await expect(write('1\n2')).rejects.toMatchObject({ code: 'FILE_CHANGED_SINCE_READ' })
+  expect(get('a.txt').toString()).toBe('1\ntwo\ntyped elsewhere')
 })
 
 test.each(places)('a write that must not be leaves the file alone, %s', async (place) => {
