@@ -52,7 +52,8 @@ export interface PinResult {
 
 interface SourceState {
   size?: number
-  mtimeMs?: number
+  /** Only ever compared: on a host it counts seconds. */
+  mtime?: number
 }
 interface PinEntry extends SourceState {
   dest: string
@@ -213,13 +214,16 @@ function isInside(dir: string, path: string) {
   return path === root || path.startsWith(root + '/') || path.startsWith(root + '\\')
 }
 
-/** SFTP servers report times in differing units, so a remote source has only its size. */
+/** A picture that is drawn anew in another colour often has the same size, so its time counts too. */
 async function sourceState(path: string, place: AttachmentPlace | null): Promise<SourceState> {
   try {
-    if (place?.kind === 'ssh') return { size: (await place.ssh.sftpStat(path)).size }
+    if (place?.kind === 'ssh') {
+      const { size, mtime } = await place.ssh.sftpStat(path)
+      return { size, mtime }
+    }
     if (!place) return {}
     const { size, mtimeMs } = await stat(path)
-    return { size, mtimeMs }
+    return { size, mtime: mtimeMs }
   } catch {
     return {} // deleted or out of reach
   }
@@ -229,7 +233,7 @@ async function sourceState(path: string, place: AttachmentPlace | null): Promise
 function isUnchanged(entry: PinEntry, now: SourceState) {
   if (entry.size === undefined || now.size === undefined) return true
   if (entry.size !== now.size) return false
-  return entry.mtimeMs === undefined || now.mtimeMs === undefined || entry.mtimeMs === now.mtimeMs
+  return entry.mtime === undefined || now.mtime === undefined || entry.mtime === now.mtime
 }
 
 function findPin(session: string, source: string) {

@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import {
@@ -80,6 +80,15 @@ test('an SSH session keeps its attachments on the host', async () => {
   expect(readFileSync(join(root, map['/srv/out.png']!), 'utf8')).toBe('drawn')
   expect(map[staged.path]).toBe(staged.path)
   expect(missing.map(({ errorCode }) => errorCode)).toEqual(['FILE_NOT_FOUND', 'FILE_NOT_FOUND'])
+
+  const pinned = async () => {
+    const { map } = await pinDeliverableFiles(scope, ['/srv/out.png'], { sessionId: 'on a host' })
+    return readFileSync(join(root, map['/srv/out.png']!), 'utf8')
+  }
+  expect(await pinned()).toBe('drawn')
+  writeFileSync(join(root, 'srv/out.png'), 'anew!')
+  utimesSync(join(root, 'srv/out.png'), 1, 1)
+  expect(await pinned()).toBe('anew!')
 
   for (const [session, code] of [
     [folderHost(root, ''), 'REMOTE_HOME_UNKNOWN'],
