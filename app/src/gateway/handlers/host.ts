@@ -1,6 +1,7 @@
 // The gateway's host.* methods: shell commands and background jobs on this machine or the session's SSH host, opening
 // web addresses, printing images.
 
+import { randomUUID } from 'node:crypto'
 import { writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { isAbsolute, join, resolve } from 'node:path'
@@ -375,8 +376,8 @@ export function createHostHandlers(deps: RpcHandlerDeps) {
           suggestedFix: '先在远端把图缩小（如 convert 缩放）再打印；不要原样重试。',
         },
       )
-    // It stays: the printing program may open it later.
-    const localCopy = join(privateTempDir('zolvar-print'), `remote${extension}`)
+    // It stays as it is: the printing program may open it later than the next picture is printed.
+    const localCopy = join(privateTempDir('zolvar-print'), `${randomUUID()}${extension}`)
     await writeFile(localCopy, bytes)
     return { ...(await printImage(localCopy)), source: 'remote' as const, remotePath, localCopy, bytes: bytes.length }
   }

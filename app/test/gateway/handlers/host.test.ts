@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { clearRunAbortController, ensureRunAbortController } from '../../../src/foundation/core-client/run-cancel.ts'
@@ -140,14 +140,18 @@ test('nothing runs without the switches, the policy and the sandbox', async () =
   await expect(call('host.open_url', { url: 'ftp://x' })).rejects.toMatchObject({ code: 'HOST_DISABLED' })
 })
 
-test('pictures of a host are printed from a copy', async () => {
+test('pictures of a host are printed from copies of their own', async () => {
   const { root, call } = openGateway()
   vi.stubEnv('PATH', root) // there is no printer
-  writeFileSync(join(root, 'a.PNG'), 'picture')
   const print = (filePath: string) => call('host.print_image', { sessionId: 'there', filePath })
-  const localCopy = join(root, '../zolvar-print/remote.png')
+  writeFileSync(join(root, 'a.PNG'), 'picture')
+  const localCopy = expect.stringMatching(/zolvar-print\/[\w-]+\.png$/)
   expect(await print('a.PNG')).toMatchObject({ code: 127, source: 'remote', localCopy, bytes: 7 })
-  expect(readFileSync(localCopy, 'utf8')).toBe('picture')
   await expect(print('missing.svg')).rejects.toMatchObject({ code: 'UNSUPPORTED_FORMAT' })
   await expect(print('missing.png')).rejects.toThrow()
+
+  writeFileSync(join(root, 'b.png'), 'another')
+  writeFileSync(join(root, 'lp'), '#!/bin/sh\n/bin/sleep 0.3\n/bin/cat "$1"\n', { mode: 0o755 }) // opens them late
+  const printed = await Promise.all([print('a.PNG'), print('b.png')])
+  expect(printed).toMatchObject([{ stdout: 'picture' }, { stdout: 'another' }])
 })
