@@ -45,6 +45,9 @@ export function setSettingsLayerCloser(closer?: () => void) {
   $('settings-back').hidden = !closer
 }
 
+/** What it holds is lost with any other page that comes up. */
+export const isSettingsLayerOpen = () => layerCloser !== undefined
+
 /** Whether an editor was open. */
 export function closeSettingsLayer() {
   const closer = layerCloser

@@ -16,13 +16,19 @@ const chosenMode = (page: Page) =>
   until(() => page.getAttribute('#perm-sandbox-mode [aria-checked="true"]', 'data-mode'))
 
 test('the sandbox mode and the permissions hold for the next turn, and after a restart', async () => {
+  const editing = Promise.withResolvers<void>()
+  const asks = {
+    toolCalls: [{ name: 'agent_capability', args: { action: 'request', kind: 'fsWrite', reason: 'to save it' } }],
+  }
   const app = await startDesktop([
     write('asked.txt'),
     { text: 'was refused' },
     write('free.txt'),
     { text: 'was written' },
-    { toolCalls: [{ name: 'agent_capability', args: { action: 'request', kind: 'fsWrite', reason: 'to save it' } }] },
+    asks,
     { text: 'have asked' },
+    { ...asks, holdStart: editing.promise },
+    { text: 'have asked again' },
   ])
   let { page } = app
   await openSettings(page, 'sandbox')
@@ -79,6 +85,18 @@ test('the sandbox mode and the permissions hold for the next turn, and after a r
   await page.waitForSelector('#perm-workplace-monitor:not(:checked)')
   await openSettings(page, 'sandbox')
   await chosenMode(page).toBe('read-only')
+
+  // It takes no editor away from under the user's hands.
+  await page.keyboard.press('Escape')
+  await send(page, 'write a fourth')
+  await page.keyboard.press('Alt+K')
+  await page.click('.settings-nav-item[data-skills-tab=automation]')
+  await page.click('#automation-add')
+  await page.fill('#automation-prompt', 'half an hour of work')
+  editing.resolve()
+  await answered(page, 'have asked again')
+  await textOf(page, '.agent-toast:has-text("Agent 申请一项能力")').toContain('启用本机控制')
+  expect(await page.isVisible('#automation-prompt')).toBe(true)
 })
 
 test('shortcuts, theme, size and language hold at once, and after a restart', async () => {

@@ -5,15 +5,18 @@ import { untilTypingPauses } from '../../turn/unasked-view.ts'
 import { t } from '../../ui/i18n.ts'
 import { showAgentToast } from '../../ui/toast.ts'
 import { openMcpConfigDialog } from '../mcp/config-dialog.ts'
-import { hasSettingsPage, openSettingsModal } from '../settings-shell.ts'
+import { hasSettingsPage, isSettingsLayerOpen, openSettingsModal } from '../settings-shell.ts'
 
 export function clearCapabilityMark() {
   document.querySelector('.is-requested')?.classList.remove('is-requested')
 }
 
-/** The switch never gets the focus: a user who is typing would flip it with the next blank. */
+/**
+ * The switch never gets the focus: a user who is typing would flip it with the next blank. Nor does its page take the
+ * place of an editor: the notice names the way, and the mark waits there.
+ */
 function showCapabilityRequest({ page, anchor, howToEnable, label, reason }: SwitchRequest) {
-  if (hasSettingsPage(page)) openSettingsModal(page)
+  if (hasSettingsPage(page) && !isSettingsLayerOpen()) openSettingsModal(page)
   const row = document.getElementById(anchor)?.closest('.setting-row')
   row?.classList.add('is-requested')
   row?.scrollIntoView({ block: 'center', behavior: 'smooth' })
