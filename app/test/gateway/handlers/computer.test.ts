@@ -2,12 +2,15 @@
 import { existsSync, readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { chromium } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { abortRun, ensureRunAbortController, runForCall } from '../../../src/foundation/core-client/run-cancel.ts'
 import { workspacePathForSession } from '../../../src/foundation/workspace/target.ts'
 import type { ComputerActionParams } from '../../../src/gateway/handlers/computer.ts'
 import { createLocalGateway } from '../../../src/gateway/local-gateway.ts'
 import { createComputerService } from '../../../src/services/computer/computer-service.ts'
+import { findBrowser } from '../../../src/services/shell/browser/find-browser.ts'
+import { skipWithoutBrowser } from '../../fixtures/desktop/needs-browser.ts'
 import { startXvfb, xvfbAvailable } from '../../fixtures/desktop/xvfb.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
 import { startSshGateway } from '../../fixtures/ssh/ssh-gateway.ts'
@@ -116,4 +119,30 @@ test.skipIf(!sshAvailable || !xvfbAvailable)('an X program on a host is seen and
   await until(() => act('screenshot').catch(({ code }) => code)).toBe('REMOTE_SCREEN_CAPTURE_FAILED')
   expect(await act('screenshot')).toMatchObject({ screen: { width: 800 } })
   await until(() => readdirSync('/tmp').filter((name) => name.includes(`_${server.port}_s.png`))).toEqual([])
+})
+
+test.skipIf(!sshAvailable || !xvfbAvailable)('Chinese reaches a browser on a host whole', async () => {
+  skipWithoutBrowser()
+  using xvfb = await startXvfb()
+  await using server = await startSshServer()
+  writeFileSync(join(server.home, '.bash_profile'), `export DISPLAY=${xvfb.display} LC_ALL=C`)
+  const { gateway, target } = await startSshGateway(server, tempDir(), server.home)
+  gateway.setComputer(computer)
+  gateway.setSessionWorkspaceContext('s', workspacePathForSession(target))
+  gateway.setSandboxApprovalChannel(() => true)
+  await using browser = await chromium.launch({
+    executablePath: findBrowser(),
+    headless: false,
+    args: ['--no-sandbox'],
+    env: { ...process.env, DISPLAY: xvfb.display },
+  })
+  const page = await browser.newPage()
+  await page.setContent('<textarea autofocus style="position: fixed; inset: 0; width: 100%; height: 100%">')
+  const act = (action: string, params?: ComputerActionParams) =>
+    gateway.invokeRpc('computer.action', { action, target: 'remote', sessionId: 's', ...params })
+  await act('screenshot')
+  await act('click', { coordinate: [300, 300] })
+  const text = '日志收集系统需要考虑以下几个方面：性能、可靠性与扩展性。\r\n“看看”é€😀 and more'
+  await act('type', { text })
+  await until(() => page.inputValue('textarea')).toBe(text.replace('\r', ''))
 })

@@ -33,6 +33,11 @@ test.each<[string, ComputerParams, string]>([
   expect(buildInputCommand(parseProbeOutput(output), params, ([x, y]) => ({ x: Number(x), y: Number(y) }))).toBe(line)
 })
 
+test('a Wayland host is not said to have typed what its tool leaves out', () => {
+  const caps = parseProbeOutput(`${WAYLAND}HAS_ydotool=1`)
+  expect(() => buildInputCommand(caps, { action: 'type', text: 'a 好' }, () => ({ x: 0, y: 0 }))).toThrow('没有输入')
+})
+
 test('a Retina screen is addressed in points, also from within a region', async () => {
   const png = await sharp({ create: { width: 288, height: 180, channels: 3, background: 'red' } })
     .png()

@@ -8,6 +8,7 @@ import type { Point } from '../coordinates.ts'
 import { modifierNamesOf, splitKeyCombo, unknownModifierError } from '../keys.ts'
 import { displayPrefix } from './capture-command.ts'
 import type { RemoteScreenCaps } from './probe.ts'
+import { withKeysFor } from './typed-characters.ts'
 
 export const TYPING_DELAY_MS = 12
 const MAX_NOTCHES = 10
@@ -95,15 +96,27 @@ function xdotoolWords({ action, at, to, button, clicks, modifiers, text, keys, p
 
 function xdotool(input: Input, caps: RemoteScreenCaps): Words | null {
   const words = xdotoolWords(input)
+  if (input.action !== 'type') return words && [`${displayPrefix(caps)}xdotool`, ...words]
   // It reads the text in the login's character set, and a login over SSH often has none.
-  const locale = /\P{ASCII}/u.test(input.text) ? 'LC_ALL=C.UTF-8 ' : ''
-  return words && [`${locale}${displayPrefix(caps)}xdotool`, ...words]
+  const setting = `export LC_ALL=C.UTF-8 ${displayPrefix(caps)};`
+  return words && [setting, withKeysFor(input.text, ['xdotool', ...words].join(' '))]
 }
+
+/** It leaves such characters out without a word. */
+const foreignTextError = () =>
+  computerError(
+    'REMOTE_SCREEN_ACTION_UNSUPPORTED',
+    '远端的 ydotool 打不出中文等非 ASCII 字符，这段文本没有输入',
+    '先用 host_exec 在远端执行 `wl-copy --primary` 把文本放进选区，再对准输入框 action=middle_click 粘贴。',
+  )
 
 function ydotool({ action, at, button, clicks, text }: Input): Words | null {
   const move = at && `ydotool mousemove -a ${at.x} ${at.y}`
   if (move && action === 'move') return [move]
-  if (action === 'type') return ['ydotool type --', quote(text)]
+  if (action === 'type') {
+    if (/\P{ASCII}/u.test(text)) throw foreignTextError()
+    return ['ydotool type --', quote(text)]
+  }
   if (!CLICK_ACTIONS.has(action)) return null
   const code = ['0xC0', '0xC2', '0xC1'][button - 1]
   return [...(move ? [move, '&&'] : []), `for i in $(seq ${clicks}); do ydotool click ${code}; done`]
@@ -156,7 +169,7 @@ function readInput(params: ComputerParams, toHost: (point: readonly unknown[]) =
     button: Math.max(1, ['left', 'middle', 'right'].indexOf(button) + 1),
     clicks: action === 'double_click' ? 2 : clampCount(params.clickCount, 1, MAX_CLICKS, 1),
     modifiers,
-    text: textOf(params.text),
+    text: textOf(params.text).replaceAll('\r', ''), // it would be one more line break
     keys: splitKeyCombo(params.key),
     params,
   }

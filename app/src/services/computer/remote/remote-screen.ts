@@ -25,8 +25,8 @@ import {
 } from './host-screen.ts'
 import { buildInputCommand, TYPING_DELAY_MS } from './input-command.ts'
 import { describeProbe, type RemoteScreenCaps } from './probe.ts'
+import { piecesToType } from './typed-characters.ts'
 
-const PIECE_OF_TEXT = /.{1,200}/gsu
 const WAIT = { minMs: 50, usualMs: 1000 }
 const WAIT_UNTIL = { minMs: 500, usualMs: 8000, pollMs: 250 }
 /** xdotool says this and still ends with 0. */
@@ -148,7 +148,8 @@ export function createRemoteScreen() {
 
   /** In pieces, between which a stop holds: a command that is ended while it types could leave a key down. */
   async function type(visit: Visit) {
-    const pieces = textOf(visit.call.text).match(PIECE_OF_TEXT) ?? ['']
+    buildInputCommand(visit.caps, visit.call, toHost) // refused as a whole, or not at all
+    const pieces = piecesToType(textOf(visit.call.text))
     for (const [index, text] of pieces.entries())
       await send(visit, { ...visit.call, text }).catch((error) => {
         if (!index || codeOf(error) !== 'REMOTE_SCREEN_INPUT_FAILED') throw error
