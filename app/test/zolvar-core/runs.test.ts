@@ -389,6 +389,13 @@ test('one call outside a run: whole or streamed', async () => {
   expect(pieces.map(({ content }) => content).join('')).toBe('in pieces')
 })
 
+test('a model that has thought up to the limit of its answer is asked again without one', async () => {
+  const { service } = await startService([{ reasoning: 'hm', finishReason: 'length' }, { text: 'a title' }])
+  const call = { url: service.chatUrl, body: { model: 'm', messages: [], max_tokens: 40 } }
+  await expect(core.bridge.invoke('llm.complete', call)).resolves.toMatchObject({ content: 'a title' })
+  expect(service.requests[1]!.body).not.toHaveProperty('max_tokens')
+})
+
 test('a kept connection that the service has closed meanwhile does no harm', async () => {
   const used = new WeakSet<object>()
   const server = http.createServer((req, res) => {

@@ -18,17 +18,23 @@ export function createCompletions({ emit }: { emit: EmitEvent }) {
     const mode = stream ? 'stream' : 'json'
     const raw = params.includeRaw ? await openRawCapture(url, mode, { runId, model: body.model }) : undefined
     try {
-      const { signatures: _ofRunsOnly, ...answer } = await askModel({
-        url,
-        headers: llm?.headers,
-        body,
-        stream,
-        signal: call.stop.signal,
-        raw,
-        onPiece(content, reasoning) {
-          if (stream && runId) emit({ type: 'agent.delta', runId, content, reasoning })
-        },
-      })
+      const ask = (given: Record<string, unknown>) =>
+        askModel({
+          url,
+          headers: llm?.headers,
+          body: given,
+          stream,
+          signal: call.stop.signal,
+          raw,
+          onPiece(content, reasoning) {
+            if (stream && runId) emit({ type: 'agent.delta', runId, content, reasoning })
+          },
+        })
+      const first = await ask(body)
+      // The limit is meant for the answer. Many models think within it too, and may have no room left to say a word.
+      const { max_tokens: limit, ...unlimited } = body
+      const hasOnlyThought = first.finishReason === 'length' && !first.content.trim() && !first.toolCalls.length
+      const { signatures: _ofRunsOnly, ...answer } = limit && hasOnlyThought ? await ask(unlimited) : first
       return { ...answer, raw: raw?.text() ?? null }
     } finally {
       raw?.save()
