@@ -81,6 +81,8 @@ export interface ViewMessage {
   transientTrace?: TraceEntry[]
   /** The reply's turn was stopped or has failed. Known of replies that ended in this view. */
   cutShort?: boolean
+  /** The ledger did not take it: it was full, locked, or away with its core. */
+  isUnsaved?: boolean
 }
 
 /** Oldest first. Only ever changed in place. */

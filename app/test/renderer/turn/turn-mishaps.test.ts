@@ -198,5 +198,9 @@ test('a core that dies in mid-turn fails the turn, and the session goes on with 
   await send(page, 'go on')
   await answered(page, 'Back again.')
   expect(await questions(page)).toEqual(['write', 'go on'])
-  expect((await stored(page)).texts).toEqual(['write', 'go on', 'Back again.'])
+  const failed = expect.stringMatching(/^调用失败：zolvar-core 已退出.*half.*fs_write_file：a\.txt/s)
+  expect((await stored(page)).texts, 'with the answer that could not be saved').toEqual([
+    ...['write', failed],
+    ...['go on', 'Back again.'],
+  ])
 })

@@ -1,25 +1,43 @@
 // The page's one writer of a turn's rows in the ledger: its messages, its run record and its trace.
 
 import { stripTraceUiOnlyFields } from '../../../agent/turn/turn-delivery.ts'
-import { messageOf } from '../../../foundation/base/unknown-value.ts'
+import { codeOf, messageOf } from '../../../foundation/base/unknown-value.ts'
 import type { PlanSaveParams, RunRecordInput, TraceSaveParams } from '../../../foundation/core-client/core-protocol.ts'
 import type { Plan, PlannerWorkerResult } from '../../../foundation/core-client/planner-protocol.ts'
 import { gatewayCall, gwState } from '../../core/gateway.ts'
 import type { ViewMessage } from '../../sessions/chat-state.ts'
-import { isSessionSending } from '../../sessions/chat-state.ts'
+import { canMutateViewMessages, isSessionSending, messages } from '../../sessions/chat-state.ts'
 import { t } from '../../ui/i18n.ts'
 import { showAgentToast } from '../../ui/toast.ts'
 import type { PlanRun } from '../turn-state.ts'
 import { invalidateAgentTraceRead } from './trace-read-cache.ts'
 
-/** Gives the message its id. Null when it was not stored, which the user is told: it will be gone after a restart. */
-export async function storeViewMessage(sessionId: string, message: ViewMessage): Promise<number | null> {
+/** Gives the message its id. */
+async function appendToLedger(sessionId: string, message: ViewMessage): Promise<number> {
   const { role, content, reasoning } = message
+  const { localMsgId } = await gatewayCall('memory.message_append', { sessionId, role, content, reasoning })
+  Object.assign(message, { id: localMsgId, localMsgId, isUnsaved: false })
+  return localMsgId
+}
+
+/** Those that the ledger refused earlier: without them the next one would follow on a gap. */
+async function storeUnsavedMessages(sessionId: string): Promise<void> {
+  const unsaved = canMutateViewMessages(sessionId) ? messages.filter(({ isUnsaved }) => isUnsaved) : []
   try {
-    const { localMsgId } = await gatewayCall('memory.message_append', { sessionId, role, content, reasoning })
-    message.id = message.localMsgId = localMsgId
-    return localMsgId
+    for (const message of unsaved) await appendToLedger(sessionId, message)
   } catch (error) {
+    console.warn('an earlier message is still not stored', error)
+  }
+}
+
+/** Null when it was not stored, which the user is told: it will be gone after a restart, unless the chat goes on. */
+export async function storeViewMessage(sessionId: string, message: ViewMessage): Promise<number | null> {
+  const { role } = message
+  try {
+    await storeUnsavedMessages(sessionId)
+    return await appendToLedger(sessionId, message)
+  } catch (error) {
+    message.isUnsaved = !codeOf(error).endsWith('RPC_TIMEOUT') // it may yet be stored
     console.warn(`${role} message persist failed`, error)
     showAgentToast(t(role === 'user' ? 'turn_question_not_stored' : 'turn_answer_not_stored'), messageOf(error), {
       variant: 'error',
