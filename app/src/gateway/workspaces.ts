@@ -66,10 +66,15 @@ export function createWorkspaces(deps: WorkspacesDeps) {
   /** What the window shows. The global workspace never stands in for a session that has none. */
   const getEffectiveTarget = () => (shownSession ? getSessionTarget(shownSession) : global)
 
-  const getTarget = (sessionId?: string | null) => getSessionTarget(sessionId) ?? getEffectiveTarget()
+  /** One that has none must not act on the project of another that happens to be shown. */
+  function getTarget(sessionId?: string | null) {
+    const id = trimmed(sessionId)
+    const isAnotherShown = id && shownSession && id !== shownSession
+    return getSessionTarget(id) ?? (isAnotherShown ? null : getEffectiveTarget())
+  }
 
   function getView(sessionId?: string | null): WorkspaceView {
-    const target = getTarget(sessionId)
+    const target = getSessionTarget(sessionId) ?? getEffectiveTarget()
     const activeSessionId = shownSession
     if (!target) return { kind: 'local', workspacePath: null, displayPath: '', sshConnected: false, activeSessionId }
     const workspacePath = workspacePathForSession(target)

@@ -49,7 +49,7 @@ test('a session works in its own workspace or in none, never in the one that ano
   gateway.setSessionWorkspaceContext('s2', b)
   expect(gateway.getWorkspace('s2').workspacePath).toBe(b)
   expect(gateway.getWorkspace('s3').workspacePath, 'the window answers for an unknown session').toBe(a)
-  expect(gateway.getSessionWorkspacePath('s3')).toBeNull()
+  expect([gateway.getSessionWorkspacePath('s3'), gateway.getWorkspaceTarget('s3')]).toEqual([null, null])
   expect(await folderOf()).toBe(a)
   expect(await folderOf({ sessionId: 's3' })).toBe(join(home, '.zolvar/workspace'))
   expect(gateway.sandbox.context().workspaceRoots).toEqual([a, join(home, '.zolvar/workspace'), a, b])

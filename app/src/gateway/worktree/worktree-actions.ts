@@ -69,7 +69,7 @@ export function createWorktreeActions(gateway: Pick<LocalGateway, 'getWorkspace'
   function resolveWorktreeRepoContext({ sessionId }: OfSession): { ok: true; repoPath: string } | ActionFailure {
     const target = gateway.getWorkspaceTarget(sessionId)
     if (target?.kind === 'local' && existsSync(target.path)) return { ok: true, repoPath: target.path }
-    const repoPath = gateway.getWorkspace(sessionId).displayPath || null
+    const repoPath = target && (gateway.getWorkspace(sessionId).displayPath || null)
     const refusal = (code: ActionFailure['code'], error: string, hint: string): ActionFailure => ({
       ...{ ok: false, code, error, hint, workspaceKind: target?.kind === 'ssh' ? 'ssh' : null },
       ...{ repoPath, runs: [], totalBytes: 0 },
