@@ -10,7 +10,7 @@ import { startWebServer } from '../../fixtures/desktop/web-server.ts'
 import { addSpeechModels, loudnessOf, spokenAs, startSpeechService } from '../../fixtures/servers/speech-service.ts'
 import { WAIT_LIMIT_MS } from '../../fixtures/time-limits.ts'
 import { until } from '../../fixtures/waiting.ts'
-import { answered, reload, send, viewedSession } from '../sessions/session-steps.ts'
+import { answered, newChat, reload, send, view, viewedSession } from '../sessions/session-steps.ts'
 
 const never = new Promise(() => {})
 
@@ -37,6 +37,7 @@ test('a phone follows, sends and stops the turns of the desktop, also across a l
       { reasoning: 'First I read it.', toolCalls: [{ name: 'fs_read_file', args: { filePath: 'note.txt' } }] },
       { text: 'It says <b>milk</b>', holdEnd: sent.promise },
       { text: 'Never ends', holdEnd: never },
+      { text: 'Ended elsewhere' },
       { text: 'Begun at the desk', holdEnd: never },
       { text: 'Ended while away', holdEnd: missed.promise },
       { text: 'Lost in a reload', holdEnd: never },
@@ -75,6 +76,12 @@ test('a phone follows, sends and stops the turns of the desktop, also across a l
 
   await phone.send('Go on for ever')
   await shows('.msg-answer-pending', 'Never ends')
+  const followed = await viewedSession(app.page)
+  await newChat(app.page)
+  await send(app.page, 'Meanwhile')
+  await until(() => phone.heard.join()).toMatch(/task\.completed.*Ended elsewhere/s)
+  expect(await page.innerText('.msg-answer-pending'), 'another task has ended').toBe('Never ends')
+  await view(app.page, followed)
   await page.tap('#stop')
   await shows('#voice-toast', '任务已停止')
   await send(app.page, 'Work on')

@@ -66,6 +66,8 @@ export function forgetProgress() {
   renderRunState()
 }
 
+export const forgetTask = (sessionId: string) => tasks.delete(sessionId)
+
 /** Those that go on are heard of again. */
 export function forgetTasks() {
   tasks.clear()

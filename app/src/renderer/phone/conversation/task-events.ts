@@ -10,7 +10,7 @@ import { isDictating } from '../voice/voice-input.ts'
 import { hasDraft, noteBegun, takeBackText } from './composer.ts'
 import { cleanAssistantContent } from './message-text.ts'
 import { renderMessages } from './messages.ts'
-import { forgetProgress, forgetTasks, isRunningIn, liveRun, noteTask, showProgress } from './run-state.ts'
+import { forgetProgress, forgetTask, forgetTasks, isRunningIn, liveRun, noteTask, showProgress } from './run-state.ts'
 import {
   abandonLoad,
   refreshSessionList,
@@ -94,6 +94,8 @@ export function handleEvent(event: PhoneEvent) {
     case 'task.completed':
     case 'task.stopped':
     case 'task.failed':
+      forgetTask(sessionId)
+      if (isRunningIn(shownSessionId())) return scheduleSessionListRefresh() // "completed" would be taken for the task in view
       if (event.type === 'task.completed' && viewing) autoRead(liveRun().answer)
       if (!hasDraft() && !isDictating()) showSession(sessionId) // else what was written for one session would go to another
       return endRun(event, END_TEXTS[event.type])
