@@ -331,6 +331,19 @@ test('a context that the service finds too long is folded and sent once more', a
   expect(service.requests).toHaveLength(3)
 })
 
+test('results that are too much together, as of ten files read at once, are cut and do not end the run', async () => {
+  const isTooLong = ({ body }: { body: object }) => JSON.stringify(body).length > 100_000
+  const tooLong = { status: 400, body: { error: { message: 'maximum context length is 100000 tokens' } } }
+  const { service, start, goOn } = await startService((request, index) =>
+    isTooLong(request) ? tooLong : index ? { text: 'ok' } : { toolCalls: new Array(10).fill(look({})) },
+  )
+  const read = await start({ tokenBudget: 100_000, triggerRatio: 0.9, maxToolCalls: 11 })
+  await expect(goOn(read, 'x'.repeat(14_000))).resolves.toMatchObject({ content: 'ok', compacted: { level: 4 } })
+  expect(sent(service, 2).slice(2)).toEqual(
+    new Array(10).fill(expect.objectContaining({ content: expect.stringMatching(/^x{2000}\n….*分次.*…\nx{2000}$/) })),
+  )
+})
+
 test('an endpoint that takes no images gets the round without them', async () => {
   const refused = { status: 400, body: { error: { message: 'unknown variant `image_url`, expected `text`' } } }
   const { service, start } = await startService([refused, { text: 'ok' }])

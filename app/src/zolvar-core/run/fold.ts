@@ -14,6 +14,7 @@ import { compaction } from '../../foundation/settings/shared-constants.ts'
 
 /** A fold that only just reaches the line would be followed by another one in the next round. */
 const GOAL_SHARE = 0.7
+/** The model is working with their results. */
 const KEPT_TOOL_ROUNDS = 3
 const OLD_IMAGE_NOTE = '（较早的图片已省略）'
 // The note between head and tail costs more than a small cut brings.
@@ -26,6 +27,8 @@ interface FoldLevel {
   assistantText?: number
   userText?: number
   images?: boolean
+  /** Goes with the cut of a tool result. */
+  hint?: string
 }
 
 const LEVELS: readonly FoldLevel[] = [
@@ -33,6 +36,13 @@ const LEVELS: readonly FoldLevel[] = [
   { toolResult: 1200, assistantText: 800, images: true },
   { toolResult: 400, assistantText: 300, userText: 300, images: true },
 ]
+
+/** For a transcript whose newest rounds alone are more than the service takes, such as a book read in one go. */
+const LAST_RESORTS: readonly FoldLevel[] = [4000, 1200].map((toolResult) => ({
+  ...LEVELS.at(-1)!,
+  toolResult,
+  hint: '，上下文放不下：需要时分次重读',
+}))
 
 // Transcripts only grow between folds and their messages never change, so each one is measured once.
 const measured = new WeakMap<ChatMessage, number>()
@@ -58,8 +68,8 @@ function foldTrigger(tokenBudget: number, triggerRatio: number): number {
   return tokenBudget * Math.min(triggerRatioMax, Math.max(triggerRatioMin, triggerRatio))
 }
 
-/** The positions that no fold touches: system messages, the current task and the last rounds with tools. */
-function keptPositions(messages: readonly ChatMessage[]): Set<number> {
+/** The positions that stay as they are: system messages, the current task and the last rounds with tools. */
+function keptPositions(messages: readonly ChatMessage[], keptToolRounds: number): Set<number> {
   const kept = new Set<number>()
   let toolRounds = 0
   let taskSeen = false
@@ -71,7 +81,7 @@ function keptPositions(messages: readonly ChatMessage[]): Set<number> {
       taskSeen = messages[i - 1]?.role !== 'tool'
       kept.add(i)
     }
-    if (role === 'assistant' && calls?.length && toolRounds < KEPT_TOOL_ROUNDS) {
+    if (role === 'assistant' && calls?.length && toolRounds < keptToolRounds) {
       toolRounds++
       kept.add(i)
       for (let result = i + 1; messages[result]?.role === 'tool'; result++) kept.add(result)
@@ -80,11 +90,11 @@ function keptPositions(messages: readonly ChatMessage[]): Set<number> {
   return kept
 }
 
-function cutMiddle(text: string, keep: number): string {
+function cutMiddle(text: string, keep: number, hint = ''): string {
   const omitted = text.length - keep
   if (omitted < SMALLEST_CUT_CHARS) return text
   const half = keep / 2
-  return `${text.slice(0, half)}\n…（中段省略 ${omitted} 字符）…\n${text.slice(-half)}`
+  return `${text.slice(0, half)}\n…（中段省略 ${omitted} 字符${hint}）…\n${text.slice(-half)}`
 }
 
 function foldAtLevel(messages: ChatMessage[], kept: Set<number>, level: FoldLevel) {
@@ -97,7 +107,7 @@ function foldAtLevel(messages: ChatMessage[], kept: Set<number>, level: FoldLeve
     ]
     let textCut = false
     const foldText = (text: string) => {
-      const cut = keep === undefined ? text : cutMiddle(text, keep)
+      const cut = keep === undefined ? text : cutMiddle(text, keep, message.role === 'tool' ? level.hint : '')
       textCut ||= cut !== text
       return cut
     }
@@ -136,9 +146,9 @@ const NOTHING_FOLDED = { foldedToolResults: 0, foldedTexts: 0, foldedImages: 0 }
 
 /**
  * Folds when the count has reached the trigger, or always with `force`. The count is what the model service reported
- * last, when that is given, else the estimate.
+ * last, when that is given, else the estimate. `isLastResort` spares not even the last rounds.
  */
-export function foldMessages(params: CompactionFoldParams): CompactionFoldResult {
+export function foldMessages(params: CompactionFoldParams, isLastResort = false): CompactionFoldResult {
   const { messages, observedPromptTokens, force } = params
   const estimated = estimateTranscript(messages)
   const tokensBefore = observedPromptTokens || estimated
@@ -158,9 +168,10 @@ export function foldMessages(params: CompactionFoldParams): CompactionFoldResult
 
   // Forced, it must bring something below the trigger too.
   const goal = GOAL_SHARE * (force ? Math.min(trigger || tokensBefore, tokensBefore) : trigger)
-  const kept = keptPositions(messages)
+  const kept = keptPositions(messages, isLastResort ? 0 : KEPT_TOOL_ROUNDS)
   let best: CompactionFoldResult = { ...common, triggered: true, foldSkipped: 'no_foldable' }
-  for (const [i, level] of LEVELS.entries()) {
+  const levels = isLastResort ? LAST_RESORTS : LEVELS
+  for (const [i, level] of levels.entries()) {
     const folded = foldAtLevel(messages, kept, level)
     const { foldedToolResults, foldedTexts, foldedImages } = folded.counts
     if (!foldedToolResults && !foldedTexts && !foldedImages) continue
@@ -174,7 +185,7 @@ export function foldMessages(params: CompactionFoldParams): CompactionFoldResult
       compacted: true,
       triggered: true,
       tokensAfter,
-      level: i + 1,
+      level: i + 1 + (isLastResort ? LEVELS.length : 0),
     }
     if (tokensAfter < goal) break
   }

@@ -127,10 +127,11 @@ export function createRuns({ emit, callHost }: RunsDeps) {
     return run.observed.promptTokens + estimateTranscript(run.messages, run.observed.position)
   }
 
-  function fold(run: Run, force: boolean): FoldFact | undefined {
+  function fold(run: Run, force = false, isLastResort = false): FoldFact | undefined {
     if (run.tokenBudget <= 0) return undefined
     const { messages, tokenBudget, triggerRatio } = run
-    const result = foldMessages({ messages, tokenBudget, triggerRatio, observedPromptTokens: countTokens(run), force })
+    const observedPromptTokens = countTokens(run)
+    const result = foldMessages({ messages, tokenBudget, triggerRatio, observedPromptTokens, force }, isLastResort)
     if (!result.compacted) return undefined
     run.messages = result.messages
     run.knownToHost = 0
@@ -203,30 +204,39 @@ export function createRuns({ emit, callHost }: RunsDeps) {
     return true
   }
 
-  /** One answer of the model. When the service finds the context too long, it is folded harder and sent once more. */
+  /** What to send in place of a request that was too long, the gentlest means first. */
+  function* shorterRequests(run: Run, given: ChatMessage[]): Generator<{ messages: ChatMessage[]; fact?: FoldFact }> {
+    // Not prepared again: the host has already given away the images that it had for this round.
+    let messages = given
+    for (const isLastResort of [false, true]) {
+      const fact = fold(run, true, isLastResort)
+      if (fact) {
+        const { tokenBudget, triggerRatio } = run
+        messages = foldMessages({ messages, tokenBudget, triggerRatio, force: true }, isLastResort).messages
+        yield { messages, fact }
+      }
+      while (leaveOutTools(run, messages)) yield { messages }
+    }
+  }
+
+  /** One answer of the model. While the service finds the context too long, less of it is sent. */
   async function request(run: Run): Promise<{ answer: ModelAnswer; compacted: FoldFact | undefined }> {
-    const compacted = fold(run, false)
-    const messages = await prepareMessages(run)
+    let compacted = fold(run)
+    let messages = await prepareMessages(run)
     let streamed = false
     const onStreamed = () => {
       streamed = true
     }
-    try {
-      return { answer: await ask(run, messages, onStreamed), compacted }
-    } catch (error) {
-      if (streamed || !isContextOverflowError(error)) throw error
-      const harder = fold(run, true)
-      if (!harder && !leaveOutTools(run, messages)) throw error
-      // Not prepared again: the host has already given away the images that it had for this round.
-      const { tokenBudget, triggerRatio } = run
-      const shorter = harder ? foldMessages({ messages, tokenBudget, triggerRatio, force: true }).messages : messages
-      const fact = harder && { ...harder, tokensBefore: compacted?.tokensBefore ?? harder.tokensBefore }
-      for (;;) {
-        try {
-          return { answer: await ask(run, shorter, onStreamed), compacted: fact ?? compacted }
-        } catch (again) {
-          if (streamed || !isContextOverflowError(again) || !leaveOutTools(run, shorter)) throw again
-        }
+    const shorterOnes = shorterRequests(run, messages)
+    for (;;) {
+      try {
+        return { answer: await ask(run, messages, onStreamed), compacted }
+      } catch (error) {
+        const shorter = !streamed && isContextOverflowError(error) ? shorterOnes.next().value : undefined
+        if (!shorter) throw error
+        const { fact } = shorter
+        if (fact) compacted = { ...fact, tokensBefore: compacted?.tokensBefore ?? fact.tokensBefore }
+        messages = shorter.messages
       }
     }
   }
