@@ -2,6 +2,7 @@
 // answers its first ping at once.
 import type { CoreConfig, CoreMethods } from '../foundation/core-client/core-protocol.ts'
 import type { CallHost, EmitEvent, MethodHandler, OpenRequest } from './dispatch.ts'
+import type { Embedder } from './embed.ts'
 import { embeddingPlanOf } from './embedding-plan.ts'
 import { createHeapTrim } from './heap-trim.ts'
 import { requireList } from './params.ts'
@@ -44,7 +45,7 @@ function once<T>(load: () => Promise<T>): () => Promise<T> {
 export function createMethods({ emit, callHost, cancelRequests, log }: MethodDeps) {
   const configured: CoreConfig = {}
   const embedder = once(async () => (await import('./embed.ts')).createEmbedder(() => configured.embedding ?? {}))
-  const embed = async (texts: string[]) => (await embedder()).embed(texts)
+  const embed: Embedder['embed'] = async (...wish) => (await embedder()).embed(...wish)
   const embeddingModel = () => embeddingPlanOf(configured.embedding ?? {})?.signature ?? ''
   const store = createStoreLifecycle({ embed, embeddingModel, log })
   const index = once(async () =>

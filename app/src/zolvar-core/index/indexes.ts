@@ -7,6 +7,7 @@ import { codedError } from '../../foundation/base/coded-error.ts'
 import { isSqliteDamage } from '../../foundation/base/file-lock.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import type { CoreConfig } from '../../foundation/core-client/core-protocol.ts'
+import type { Embedder } from '../embed.ts'
 import { embeddingPlanOf } from '../embedding-plan.ts'
 import { createThread } from '../threads/thread.ts'
 import type { BuilderOwner } from './build/builder.ts'
@@ -34,7 +35,7 @@ const isUnusable = (error: unknown) => isSqliteDamage(error) || isOldForm(error)
 
 export interface IndexDeps {
   getConfig: () => CoreConfig
-  embed: (texts: string[]) => Promise<number[][]>
+  embed: Embedder['embed']
   log: (line: string) => void
 }
 
@@ -57,7 +58,7 @@ export function createIndexes({ getConfig, embed, log }: IndexDeps) {
   const offers: BuilderOwner = {
     async embed(signature, texts) {
       if (plan()?.signature !== signature) throw new Error('向量设置在构建期间改变了')
-      return embed(texts)
+      return embed(texts, true)
     },
   }
   const builder = createThread('builder', { offers })
