@@ -4,6 +4,7 @@ import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import type { AgentLimits } from '../../foundation/settings/agent-limits-schema.ts'
 import type { InvokeRpc } from '../../gateway/methods.ts'
 import type { SettledJobReport } from '../../services/commands/process-handles.ts'
+import { addressWithoutKey } from '../../services/mcp/config/server-config.ts'
 import type { SkillEnabledMap } from '../../services/skills/taxonomy.ts'
 import { isSkillEnabled } from '../../services/skills/taxonomy.ts'
 import { renderSessionGoalBlock } from '../goals/goal-blocks.ts'
@@ -219,7 +220,7 @@ function formatMcpServer(server: McpServerEntry): string {
   const commandLine = command && [command, ...(args ?? [])].join(' ')
   return [
     `- ${name || id} (${id})：${description ?? ''}`,
-    `  启动命令：${commandLine || remoteUrl || (bundledServer ? '随程序预装' : '未配置')}`,
+    `  启动命令：${commandLine || addressWithoutKey(remoteUrl) || (bundledServer ? '随程序预装' : '未配置')}`,
     ...(problem ? [`  目前没有工具：${problem}`] : []),
     ...(envHintNames?.length ? [`  环境变量：${envHintNames.join(' / ')}`] : []),
   ].join('\n')

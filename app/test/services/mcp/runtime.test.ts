@@ -114,7 +114,7 @@ test('a token is sent under its header, and is in no message when the server thr
   await mcp.add('a', { remoteUrl }, { token: 'secret-one' })
   await mcp.add('b', { remoteUrl, authHeaderName: 'X-Key', remoteTransport: 'sse' }, { token: 'secret-two' })
   await mcp.add('c', { remoteUrl }, { token: 'Basic secret-three' })
-  await mcp.add('d', { remoteUrl })
+  await mcp.add('d', { remoteUrl: `${remoteUrl}?key=secret-four` })
   for (const [id, path] of [
     ['e', 'moved'],
     ['f', 'away'],
@@ -127,7 +127,9 @@ test('a token is sent under its header, and is in no message when the server thr
   expect(JSON.stringify(errors)).toContain('服务转到了另一个地址 http://localhost:')
   expect(errors[0]?.error).toMatch(/\/mcp 无法连接（.*bad credentials: Bearer \*\*\*/)
   const files = readdirSync(mcp.userData).map((name) => readFileSync(join(mcp.userData, name), 'utf8'))
-  expect(JSON.stringify([errors, mcp.logged, files, mcp.store.listMcpServersForUi()])).not.toContain('secret-')
+  const shown = mcp.store.listMcpServersForUi().map(({ remoteUrl: _, ...server }) => server)
+  expect(JSON.stringify([errors, mcp.logged, shown])).not.toContain('secret-')
+  expect(files.join().match(/secret-\w+/g), 'the address itself is stored').toEqual(['secret-four'])
 
   expect((await mcp.runtime.listAgentTools({ catalogOnly: true })).errors).toEqual(errors)
   expect(seen, 'they are left alone for a while').toHaveLength(sent.length)

@@ -4,7 +4,7 @@ import { codeOf, fieldsOf, messageOf, textOf, trimmed } from '../../../foundatio
 import { raceAbortable } from '../../../foundation/llm/llm-reconnect-retry.ts'
 import type { McpSecrets } from '../config/credentials-store.ts'
 import { getEnvHintNames } from '../config/env-hints.ts'
-import { type McpServerConfig, transportKind } from '../config/server-config.ts'
+import { addressWithoutKey, type McpServerConfig, transportKind } from '../config/server-config.ts'
 import { simpleHash } from '../tool-name.ts'
 import { formatMcpCallResult, type McpCallResult } from './call-result.ts'
 import type { Connection, Endpoint, ServerTool } from './connection.ts'
@@ -235,7 +235,7 @@ export class McpSession {
     if (reason.includes('无法连接')) return cause
     const lastWords = this.#mask.inText(this.#stderrTail).trim().slice(-LAST_WORDS_MAX)
     const message = this.#isRemote
-      ? `${trimmed(this.server.remoteUrl)} 无法连接（${reason}）`
+      ? `${addressWithoutKey(this.server.remoteUrl)} 无法连接（${reason}）`
       : codeOf(cause) === 'ENOENT'
         ? `找不到启动命令「${this.server.command}」：请检查它是否已安装`
         : [reason, lastWords].filter(Boolean).join('：')

@@ -62,6 +62,12 @@ export const transportKind = (server: McpServerConfig) =>
 
 const originOf = (url?: string) => URL.parse(trimmed(url))?.origin
 
+/** Many an address carries a key behind its `?`, which is for neither a log nor a model. */
+export function addressWithoutKey(url?: string): string {
+  const address = URL.parse(trimmed(url))
+  return address ? address.origin + address.pathname : trimmed(url)
+}
+
 /** Then the saved token must not go along: it is for the host that it was saved for. */
 export const movesToOtherHost = (server: McpServerConfig, newUrl?: string) =>
   Boolean(newUrl) && originOf(newUrl) !== originOf(server.remoteUrl)
