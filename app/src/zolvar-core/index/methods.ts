@@ -44,8 +44,10 @@ export function createIndexMethods(deps: IndexDeps) {
 
   /** Null where the search goes by words alone. */
   async function queryVector(root: string, query: string): Promise<number[] | null> {
+    const wanted = plan()?.signature
+    if (!wanted) return null
     const { count, signature } = stateOf(root, 'codebase').vectors
-    if (!count || signature !== plan()?.signature) return null
+    if (!count || signature !== wanted) return null
     try {
       return (await withTimeout(deps.embed([query]), QUERY_VECTOR_MS))[0] ?? null
     } catch (error) {
