@@ -1,11 +1,13 @@
 import { mkdirSync, readdirSync, renameSync, rmdirSync } from 'node:fs'
+import { createServer } from 'node:http'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
+import { json } from 'node:stream/consumers'
 import { expect, onTestFinished, test } from 'vitest'
 import { startModelService } from '../../fixtures/agent/model-service.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
 import { writeFiles } from '../../fixtures/files/write-files.ts'
-import { freePort } from '../../fixtures/network/listen.ts'
+import { freePort, listen } from '../../fixtures/network/listen.ts'
 import { indexFolder, startIndexCore } from './indexed-folder.ts'
 import { writeTinyModel } from './tiny-model.ts'
 
@@ -66,6 +68,30 @@ test('only new text is embedded, and a missing, failing or other service costs o
 
   await embedWith(service.baseUrl, 'two')
   expect(await buildVectors(core)).toMatchObject({ vectorsReused: 0, vectorsEmbedded: 2, embeddingStale: false })
+})
+
+test('a busy service that takes a few short texts at a time gets them so', async () => {
+  const refusals = [
+    [429, 'slow down'],
+    [400, 'batch size is invalid, it should not be larger than 10'],
+    [413, 'input must have less than 512 tokens'],
+  ] as const
+  let requests = 0
+  const server = createServer(async (request, response) => {
+    const { input } = (await json(request)) as { input: string[] }
+    const faults = [!requests++, input.length > 10, input.some((text) => text.length > 600)]
+    const [status, message] = refusals[faults.indexOf(true)] ?? [200]
+    const data = input.map((text) => ({ embedding: [text.length, 1] }))
+    response.writeHead(status, { 'retry-after': '0' }).end(JSON.stringify(message ? { error: { message } } : { data }))
+  })
+  onTestFinished(() => void server.close())
+  const cats = Array.from({ length: 24 }, (_, i) => [
+    `${i}.js`,
+    `feed(cat${i}) // ${'long '.repeat(i === 9 ? 300 : 1)}\n`,
+  ])
+  const baseUrl = `http://127.0.0.1:${await listen(server)}/v1`
+  const core = await indexFolder(Object.fromEntries(cats), { baseUrl, model: 'one', dimensions: 64 })
+  expect(await buildVectors(core)).toMatchObject({ vectorCount: 24, lastError: '' })
 })
 
 test('a direct endpoint is asked in its own form, which the test in the settings has shown to work', async () => {
