@@ -12,6 +12,7 @@ test.each<[string, (body: ChatBody) => string | false]>([
       ('max_tokens' in body && "Unsupported parameter: 'max_tokens'. Use 'max_completion_tokens' instead.") ||
       ('temperature' in body && "'temperature' does not support 0.3 with this model."),
   ],
+  ['a whole answer', (body) => !body.stream && 'enable_thinking must be set to false for non-streaming calls'],
   [
     'more than the model can write',
     (body) => limitOf(body) > 16384 && 'max_tokens is too large. This model supports at most 16384 completion tokens.',

@@ -1,6 +1,13 @@
 // The test requests of the model editors. They are made here, so that the page needs no connection to any address.
 import { codedError } from '../../foundation/base/coded-error.ts'
-import { fieldsOf, isRecord, trimmed } from '../../foundation/base/unknown-value.ts'
+import {
+  fieldsOf,
+  isRecord,
+  listOf,
+  parseJsonOrUndefined,
+  textOf,
+  trimmed,
+} from '../../foundation/base/unknown-value.ts'
 import {
   buildLlmHeadersFromConfig,
   connectionFailureText,
@@ -72,12 +79,28 @@ function endpointOf(target: ProbeTarget, kind: LlmEndpointKind, defaultTimeoutMs
   return { model, url, post: (body: object) => requestOnce(url, headers, body, timeoutMs) }
 }
 
-/** Reasoning models refuse a temperature and a limit under this name, and are sound all the same. */
+const isRefusedFor = ({ status, text }: ProbeAnswer, fields: RegExp) => [400, 422].includes(status) && fields.test(text)
+
+/** The events of a streamed answer as the one body of a whole one. */
+function wholeBodyOf(events: string): string {
+  const chunks = events
+    .split('\n')
+    .filter((line) => line.startsWith('data:'))
+    .map((line) => fieldsOf(parseJsonOrUndefined(line.slice(5))))
+  const pieces = chunks.map(({ choices }) => textOf(fieldsOf(fieldsOf(listOf(choices)[0]).delta).content))
+  const usage = chunks.findLast((chunk) => chunk.usage)?.usage
+  return JSON.stringify({ choices: [{ message: { content: pieces.join('') } }], usage })
+}
+
+/** Reasoning models may refuse a temperature, a limit under this name or a whole answer, and are sound all the same. */
 async function ask(post: (body: object) => Promise<ProbeAnswer>, content: string, maxTokens: number, fields: object) {
   const question = { ...fields, messages: [{ role: 'user', content }] }
-  const answer = await post({ ...question, temperature: 0, max_tokens: maxTokens })
-  const isRefused = [400, 422].includes(answer.status) && /max_tokens|temperature/.test(answer.text)
-  return isRefused ? post(question) : answer
+  let body: object = { ...question, temperature: 0, max_tokens: maxTokens }
+  let answer = await post(body)
+  if (isRefusedFor(answer, /max_tokens|temperature/)) answer = await post((body = question))
+  if (!isRefusedFor(answer, /stream/)) return answer
+  const streamed = await post({ ...body, stream: true, stream_options: { include_usage: true } })
+  return streamed.ok ? { ...streamed, text: wholeBodyOf(streamed.text) } : streamed
 }
 
 /** The answer is not interpreted: the same failure reads differently on different kinds of endpoint. */

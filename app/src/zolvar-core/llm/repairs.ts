@@ -36,6 +36,11 @@ const REPAIRS: readonly Repair[] = [
     apply: ({ stream_options: refused, ...rest }) => (refused ? rest : null),
   },
   {
+    // Some models only stream, or only think while they do. The answer is read either way.
+    askedBy: /stream/,
+    apply: (body) => (body.stream ? null : { ...body, stream: true, stream_options: { include_usage: true } }),
+  },
+  {
     askedBy: /reasoning_content/,
     apply(body) {
       const messages = messagesOf(body)

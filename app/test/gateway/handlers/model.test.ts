@@ -31,9 +31,14 @@ test('a probe is dressed like a real request, and an HTTP error is its answer', 
 })
 
 test('a reasoning model is tested without the fields that it refuses', async () => {
-  const findFault = (body: ChatBody) => 'max_tokens' in body && "Unsupported parameter: 'max_tokens'"
-  const { baseUrl } = await serve(strictly(findFault, [{ text: 'OK' }]))
-  expect(await probeModel({ baseUrl, model: 'm' })).toMatchObject({ ok: true })
+  const findFault = (body: ChatBody) =>
+    'max_tokens' in body ? "Unsupported parameter: 'max_tokens'" : !body.stream && 'This model only supports streaming'
+  const { baseUrl } = await serve(strictly(findFault, [{ text: ['O', 'K'], usage: { total_tokens: 9 } }]))
+  const { ok, text } = await probeModel({ baseUrl, model: 'm' })
+  expect([ok, JSON.parse(text)]).toEqual([
+    true,
+    { choices: [{ message: { content: 'OK' } }], usage: { total_tokens: 9 } },
+  ])
 })
 
 test('a probe fails on missing input and on the transport', async () => {
