@@ -61,6 +61,10 @@ export const isSidePanelOpen = () => !panel().hidden
 
 export const isPaneVisible = (tab: SidePanelTab) => open && selectedTab === tab
 
+/** Another pane than this one has the keyboard. Whatever takes that one away takes what the user types there. */
+export const isOtherPaneInUse = (tab: SidePanelTab) =>
+  open && selectedTab !== tab && panel().contains(document.activeElement)
+
 function paneFor(tab: string) {
   const find = (wanted: string) => panes.find((pane) => pane.tab === wanted && hostOffers(pane.needs))
   return find(FORMER_TABS[tab] ?? tab) ?? find(DEFAULT_TAB) ?? panes[0]!

@@ -9,6 +9,7 @@ import { writeFiles } from '../../fixtures/files/write-files.ts'
 import { startBrowserSite } from '../../fixtures/servers/browser-site.ts'
 import { until } from '../../fixtures/waiting.ts'
 import { answered, newChat, send, view, viewedSession } from '../sessions/session-steps.ts'
+import { showPane } from './pane-steps.ts'
 
 const LAMP = `<!doctype html><meta charset="utf-8"><title>Lamp</title>
   <style>body { margin: 0; height: 3000px } body > * { position: absolute; left: 0; width: 200px; height: 40px }</style>
@@ -137,6 +138,27 @@ test('the pane shows the page of a turn, takes the user’s input, and closes ag
   await answered(page, 'Second done')
   await until(pane.colour).toBe('red')
   expect(await page.getAttribute('#artifacts-panel', 'class')).toBe('is-open')
+})
+
+test('the agent’s browser takes no pane away in which the user types', async () => {
+  const [again, end] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  const { page, model } = await startDesktop(
+    [opens('lamp.html'), { ...opens('lamp.html'), holdStart: again.promise }, { text: 'Done', holdEnd: end.promise }],
+    { prepare: ({ workspace }) => writeFiles(workspace, { 'lamp.html': LAMP }) },
+  )
+  await send(page, '在浏览器里打开 lamp.html')
+  await model.received(2)
+  await showPane(page, 'browser')
+  await showPane(page, 'terminal')
+  await page.click('#terminal-pane')
+  await page.keyboard.type('echo a')
+  again.resolve()
+  await model.received(3)
+  await page.keyboard.type('b')
+  end.resolve()
+  await answered(page, 'Done')
+  await page.keyboard.type('c')
+  await until(() => page.innerText('#terminal-output')).toContain('echo abc')
 })
 
 test('address bar, history, tabs and viewport chip; each session has its own page', async () => {

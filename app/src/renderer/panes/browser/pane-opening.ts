@@ -1,7 +1,7 @@
 // When the pane opens and closes by itself: for the agent during a turn, and for the session that comes into view.
 import { bridge } from '../../core/bridge.ts'
 import { gatewayCall } from '../../core/gateway.ts'
-import { closeSidePanelSilently, isPaneVisible, openSidePanel } from '../../frame/side-panel.ts'
+import { closeSidePanelSilently, isOtherPaneInUse, isPaneVisible, openSidePanel } from '../../frame/side-panel.ts'
 import { currentSessionId, isCurrentSessionSending } from '../../sessions/chat-state.ts'
 import { getSessionViewState, patchSessionViewState, type SessionViewState } from '../../sessions/view-state.ts'
 import { setPreviewAlias, updateBrowserChrome, urlInput } from './chrome.ts'
@@ -27,13 +27,15 @@ function openBrowserPanel() {
 export const pinBrowserPanel = () => patchRecord(currentSessionId, { pinnedByUser: true })
 
 export function openForAgent() {
+  if (isOtherPaneInUse('browser')) return
   openBrowserPanel()
   if (isCurrentSessionSending()) patchRecord(currentSessionId, { openedByAgent: true })
 }
 
 export function autoCloseBrowserAfterAgentRun(sessionId: string) {
   const { openedByAgent, pinnedByUser } = recordOf(sessionId)
-  if (openedByAgent && !pinnedByUser && sessionId === currentSessionId) closeSidePanelSilently()
+  const isDue = openedByAgent && !pinnedByUser && sessionId === currentSessionId
+  if (isDue && !isOtherPaneInUse('browser')) closeSidePanelSilently()
   patchRecord(sessionId, { openedByAgent: false })
 }
 

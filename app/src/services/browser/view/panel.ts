@@ -31,6 +31,8 @@ export function createPanel({ getMainWindow, shownView, onToggled }: PanelDeps) 
   let panelOpen = false
   let bounds: Rect | null = null
   let placed: View | undefined
+  /** It was asked for in vain, since the user works in another pane. Nobody waits for it again until something changes. */
+  let staysAway = false
 
   const hasRoom = () => panelOpen && bounds !== null && Math.min(bounds.width, bounds.height) >= LEAST_SIDE
   const hasPaintableSurface = () => hasRoom() && shownView() !== undefined
@@ -46,6 +48,7 @@ export function createPanel({ getMainWindow, shownView, onToggled }: PanelDeps) 
   /** It opens only with a rectangle: at the last one it would cover whatever pane is there now. */
   function setPanelState(state: PanelState) {
     const wasOpen = panelOpen
+    staysAway = false
     if (isRecord(state.bounds)) bounds = rectOf(state.bounds, Number)
     if (state.open === false || (state.open && isRecord(state.bounds))) panelOpen = state.open
     applyBounds()
@@ -60,8 +63,10 @@ export function createPanel({ getMainWindow, shownView, onToggled }: PanelDeps) 
     const window = getMainWindow()
     if (window?.state.minimised) window.show()
     requestAutoOpenPanel()
-    for (let waited = 0; window?.page && !hasRoom() && waited < SURFACE_WAIT_MS; waited += SURFACE_POLL_MS)
+    for (let waited = 0; window?.page && !hasRoom() && !staysAway; waited += SURFACE_POLL_MS) {
       await sleep(SURFACE_POLL_MS)
+      staysAway = waited >= SURFACE_WAIT_MS
+    }
     await shownView()?.display.atRest()
   }
 

@@ -2,7 +2,7 @@
 
 import type { Plan } from '../../../../foundation/core-client/planner-protocol.ts'
 import { bridge } from '../../../core/bridge.ts'
-import { openSidePanel } from '../../../frame/side-panel.ts'
+import { isOtherPaneInUse, openSidePanel } from '../../../frame/side-panel.ts'
 import { currentSessionId } from '../../../sessions/chat-state.ts'
 import { getUndoTurnIdForSession } from '../../../turn/records/turn-undo.ts'
 import { t } from '../../../ui/i18n.ts'
@@ -34,7 +34,7 @@ export function reloadChangesPane() {
 
 export function openWorktreeReviewPane() {
   invalidateWorktreeReviewCache()
-  openSidePanel({ tab: 'changes' })
+  if (!isOtherPaneInUse('changes')) openSidePanel({ tab: 'changes' })
   patchChangesPane()
 }
 
