@@ -43,8 +43,11 @@ test('a clarify card waits across a switch, answers the model, and goes with a s
   await until(() => toasts(page)).toContain('等待你的回答')
   await view(page, asking)
   await card.getByText('选哪个？').waitFor()
-  await page.click('#composer-send-btn')
+  await page.fill('#chat-input', '还有')
+  await card.getByRole('textbox').fill('想了很久的回答')
+  await page.click('#composer-send-btn.stopping')
   await card.waitFor({ state: 'detached' })
+  expect(await page.inputValue('#chat-input')).toBe('想了很久的回答\n\n还有')
 })
 
 test('the sandbox asks on a card that names the place, and does as it is told', async () => {

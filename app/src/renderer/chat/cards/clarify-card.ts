@@ -1,6 +1,7 @@
 // The card by which the model asks what the user means. The turn waits until it is answered.
 
 import { fieldsOf, listOf, textOf, trimmed } from '../../../foundation/base/unknown-value.ts'
+import { putBackComposerContent } from '../../composer/composer-text.ts'
 import { currentSessionId, getSessionAbortSignal } from '../../sessions/chat-state.ts'
 import { motionMs } from '../../ui/dom.ts'
 import { t } from '../../ui/i18n.ts'
@@ -97,7 +98,7 @@ function buildClarifyCard(args: Record<string, unknown>, onSubmit: (answer: Clar
     event.preventDefault()
     const controls = choices.querySelectorAll('input')
     const chosen = options.filter((_option, index) => controls[index]!.checked)
-    const freeText = card.querySelector<HTMLInputElement>('.agent-clarify-free-input')!.value.trim()
+    const freeText = freeTextOf(card).value.trim()
     if (!chosen.length && !freeText) return
     const labels = chosen.map(({ label }) => label)
     onSubmit({ ok: true, selectedIds: chosen.map(({ id }) => id), labels, ...(freeText && { freeText }) })
@@ -125,9 +126,24 @@ function closeCard(card: HTMLElement, outcome: string) {
   scheduleClarifyCardDismiss(card)
 }
 
+const freeTextOf = (card: HTMLElement) => card.querySelector<HTMLInputElement>('.agent-clarify-free-input')!
+
+/** It was typed for the model, and can still be sent. */
+function keepUnsentAnswer(card: HTMLElement, sessionId: string) {
+  const input = freeTextOf(card)
+  if (!input.value.trim()) return
+  const isTyping = input === document.activeElement
+  putBackComposerContent(sessionId, { text: input.value, attachments: [] })
+  if (isTyping) focusChatInput()
+}
+
 /** The model has gone on without an answer, which would reach nobody now. */
 export function closeUnansweredCards(sessionId: string) {
-  for (const [card, owner] of openCards) if (owner === sessionId) closeCard(card, t('chat_clarify_unanswered'))
+  for (const [card, owner] of openCards) {
+    if (owner !== sessionId) continue
+    keepUnsentAnswer(card, sessionId)
+    closeCard(card, t('chat_clarify_unanswered'))
+  }
 }
 
 /** After a switch or a rebuild, the turn would otherwise wait for a card that nobody sees. */
@@ -145,6 +161,7 @@ export function showClarifyInBubble(bubble: Element | null, args: Record<string,
   })
   function stop() {
     if (!openCards.delete(card)) return
+    keepUnsentAnswer(card, sessionId)
     card.remove()
     reject(new DOMException('已停止', 'AbortError'))
   }
