@@ -149,3 +149,21 @@ test.each(['', 'project'])('vectors outlast the time without the disk on which t
   renameSync(`${disk}.away`, disk)
   expect(await build(root)).toMatchObject({ vectorsReused: 2, vectorsEmbedded: 0, lastError: '' })
 })
+
+test('the copy of a second conversation on a host takes the vectors of the first', async () => {
+  const service = await startModelService()
+  onTestFinished(service.close)
+  const embedding = { baseUrl: service.baseUrl, model: 'one', dimensions: 32 }
+  const copies = join(tempDir(), '.zolvar/worktrees')
+  for (const [session, embedded] of [
+    ['sess-1', 2],
+    ['sess-2', 1],
+    ['sess-3', 0],
+  ] as const) {
+    const root = join(copies, session, 'main')
+    writeFiles(root, { ...FILES, 'b.js': embedded === 2 ? FILES['b.js'] : 'walk(horse)\n' })
+    await using core = await startIndexCore(root, { embedding })
+    await core.bridge.configure({ embedding, index_db_path: join(root, '.zolvar/index.sqlite') })
+    expect(await buildVectors(core)).toMatchObject({ vectorCount: 2, vectorsEmbedded: embedded, lastError: '' })
+  }
+})

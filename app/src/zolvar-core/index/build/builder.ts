@@ -14,7 +14,7 @@ import { type BuildTarget, updateFiles } from './build.ts'
 import { type BuildRecord, createBuildRecord } from './build-record.ts'
 import { createFileRows } from './file-rows.ts'
 import { createReaderPool } from './reader-pool.ts'
-import { fillVectors, takeOverVectors } from './vectors.ts'
+import { borrowVectors, fillVectors, takeOverVectors } from './vectors.ts'
 
 /** They may have cost hours, or money, and the disk of a root that is gone may only be unplugged. */
 const VECTORS_KEPT_MS = 90 * 24 * 60 * 60_000
@@ -34,9 +34,15 @@ export function createBuilder(callOwner: CallOf<BuilderOwner>) {
   const readers = createReaderPool()
 
   /** Its failure costs only the vectors. */
-  async function addVectors(db: ReturnType<typeof openIndex>, record: BuildRecord, plan: EmbeddingPlan | null) {
+  async function addVectors(
+    db: ReturnType<typeof openIndex>,
+    record: BuildRecord,
+    target: BuildTarget,
+    plan: EmbeddingPlan | null,
+  ) {
     if (!plan) return '未配置向量通道：片段已建，向量未建'
     try {
+      borrowVectors(db, record, target, plan.signature)
       await fillVectors(db, record, plan, (texts) => callOwner('embed', plan.signature, texts))
       return ''
     } catch (error) {
@@ -70,7 +76,7 @@ export function createBuilder(callOwner: CallOf<BuilderOwner>) {
         heartbeat = setInterval(() => renewLock(record), HEARTBEAT_MS)
         if (kind === 'codebase') takeOverVectors(db, record, olderIndex(file))
         const lastError = await updateFiles(db, record, { ...target, changedPaths }, readers).then(
-          () => (vectors ? addVectors(db, record, plan) : ''),
+          () => (vectors ? addVectors(db, record, target, plan) : ''),
           (error) => describeFailure(error, root),
         )
         record.save({ lock: null, lastError, phase: '' })
