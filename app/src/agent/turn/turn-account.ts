@@ -8,8 +8,9 @@ import { STOPPED_TOOL } from '../tool-results/tool-row.ts'
 import { type Trace, traceRoundsOf } from './turn-delivery.ts'
 
 const LAST_STEPS = 5
-/** Of the calls that changed something, which count however long ago they were. */
-const CHANGES_MAX = 40
+/** A later request cuts a longer message in its middle, and what is missing there is done again. */
+const ACCOUNT_MAX_CHARS = 6000
+const SHORT_LINE_CHARS = 24
 const SUMMARY_MAX_CHARS = 88
 const SAME_LINE_CHARS = 80
 const UNREADABLE_RE = /[^ -~\u4E00-\u9FFF]/g
@@ -31,16 +32,55 @@ export function shortenToolSummaryForReply(name: string, summary = '') {
   return described ?? (text.length > SUMMARY_MAX_CHARS ? `${text.slice(0, SUMMARY_MAX_CHARS)}…` : text)
 }
 
-/** A call that changes something is told with what it was asked: its outcome alone would not say what is done. */
-function stepOf({ name: called, summary, argsBrief }: TraceTool, place: string) {
+interface Step {
+  /** Counts however long ago it was. */
+  isChange: boolean
+  title: string
+  /** What the call was asked, where its outcome alone would not say what is done. */
+  asked: string
+  outcome: string
+}
+
+function stepOf({ name: called, summary, argsBrief }: TraceTool, place: string): Step {
   const name = called.trim()
   const { changes, writes } = factsOf(name)
   const isChange = changes !== 'nothing' || isMcpServerToolName(name) // what a server's tools do, nobody knows
   const isCutOff = isChange && summary === STOPPED_TOOL
   const asked = isChange && (!writes || isCutOff) ? oneLine(argsBrief ?? '') : '' // a write's outcome names its file
   const outcome = isCutOff ? '执行中被停止，可能已经生效' : shortenToolSummaryForReply(name, summary)
-  const title = place + (name || '工具') + (asked && `（${asked}）`)
-  return { isChange, line: `- ${title}：${outcome}`, key: `${title}\0${outcome.slice(0, SAME_LINE_CHARS)}` }
+  return { isChange, title: place + (name || '工具'), asked, outcome }
+}
+
+const keyOf = ({ title, asked, outcome }: Step) => [title, asked, outcome.slice(0, SAME_LINE_CHARS)].join('\0')
+const lineOf = ({ title, asked, outcome }: Step) => `- ${title}${asked && `（${asked}）`}：${outcome}`
+
+/** Where the first word begins in which the two differ. */
+function firstOwnWord(text: string, before: string) {
+  let at = 0
+  while (at < text.length && text[at] === before[at]) at++
+  return text.slice(0, at).search(/[\p{L}\p{N}_.@-]*$/u)
+}
+
+/** Only what tells it from the line before. */
+function shortLineOf(step: Step, before: Step | undefined, maxChars: number) {
+  if (step.title !== before?.title || !step.asked !== !before.asked) return lineOf(step)
+  const [text, textBefore] = step.asked ? [step.asked, before.asked] : [step.outcome, before.outcome]
+  const own = text.slice(firstOwnWord(text, textBefore))
+  const outcome = step.asked && step.outcome !== before.outcome ? `：${step.outcome}` : ''
+  return `- …${own.length > maxChars ? `${own.slice(0, maxChars).toWellFormed()}…` : own}${outcome}`
+}
+
+function linesOf(steps: readonly Step[]): string[] {
+  const charsOf = (lines: string[]) => lines.reduce((sum, line) => sum + line.length + 1, 0)
+  const whole = steps.map(lineOf)
+  if (charsOf(whole) <= ACCOUNT_MAX_CHARS) return whole
+  for (let told = steps; ; told = told.slice(Math.ceil(told.length / 10))) {
+    const maxChars = Math.max(SHORT_LINE_CHARS, Math.floor(ACCOUNT_MAX_CHARS / told.length) - '- ……\n'.length)
+    const lines = told.map((step, at) => shortLineOf(step, told[at - 1], maxChars))
+    if (told.length > LAST_STEPS && charsOf(lines) > ACCOUNT_MAX_CHARS) continue
+    const omitted = steps.length - told.length
+    return omitted ? [`- 另有更早的 ${omitted} 项改动没有列出，重做之前先核对`, ...lines] : lines
+  }
 }
 
 /** What a planner's worker has written is not in the workspace before the user has reviewed it. */
@@ -55,11 +95,10 @@ export function describeToolSteps(trace?: Trace): string {
     traceRoundsOf([row]).flatMap(({ tools }) => (tools ?? []).map((tool) => stepOf(tool, placeOf(row)))),
   )
   if (!calls.length) return ''
-  const steps = [...Map.groupBy(calls, ({ key }) => key).values()].map(([first]) => first!)
-  const told = new Set([...steps.filter(({ isChange }) => isChange).slice(-CHANGES_MAX), ...steps.slice(-LAST_STEPS)])
+  const steps = [...Map.groupBy(calls, keyOf).values()].map(([first]) => first!)
   return [
     `本轮 Agent 已执行 ${calls.length} 次工具，但未能生成最终文字总结。`,
     '详细过程见上方「思考」折叠区；最近几步摘要：',
-    ...steps.filter((step) => told.has(step)).map(({ line }) => line),
+    ...linesOf(steps.filter(({ isChange }, at) => isChange || at >= steps.length - LAST_STEPS)),
   ].join('\n')
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { shortenToolSummaryForReply } from '../../../src/agent/turn/turn-account.ts'
+import { describeToolSteps, shortenToolSummaryForReply } from '../../../src/agent/turn/turn-account.ts'
 import type { TraceEntry, TraceTool } from '../../../src/foundation/messages/run-events.ts'
 import {
   collectDeliverableMediaPaths,
@@ -69,6 +69,26 @@ test('a turn without a text is answered by what its tools did', () => {
     ...['', '变更：2 个文件 · +5 -3', '', '如需说明，可在输入框发送：「总结一下刚才做了什么」。'],
   ])
   expect(buildToolTraceFallbackReply(traceOf())).toBe('')
+})
+
+test('an account names every letter that was sent, and says how many it leaves out', () => {
+  const send = (argsBrief: string, summary = 'exit 0') => ({ name: 'host_exec', argsBrief, summary })
+  const letters = (count: number) =>
+    Array.from({ length: count }, (_, at) => send(`mail -s "Your order of last week is on its way" ann-${at}@x.org`))
+  const accountOf = (...tools: ReturnType<typeof send>[]) =>
+    describeToolSteps(traceOf(...tools))
+      .split('\n')
+      .slice(2)
+
+  const lines = accountOf(...letters(90), send('mail -s "Your order" bob@x.org', 'exit 1'))
+  expect(lines).toHaveLength(91)
+  expect(lines[0]).toBe('- host_exec（mail -s "Your order of last week is on its way" ann-0@x.org）：exit 0')
+  expect([lines[1], ...lines.slice(-2)]).toEqual(['- …ann-1@x.org', '- …ann-89@x.org', '- …order" bob@x.org：exit 1'])
+
+  const many = accountOf(...letters(900))
+  expect(many.join('\n').length).toBeLessThan(6100)
+  expect(many[0]).toBe(`- 另有更早的 ${900 - many.length + 1} 项改动没有列出，重做之前先核对`)
+  expect(many.at(-1)).toBe('- …ann-899@x.org')
 })
 
 test.each([
