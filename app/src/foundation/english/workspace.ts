@@ -139,6 +139,8 @@ export const WORKSPACE_PHRASES: Phrases = {
     'What was built or deployed from them stays as it is: build it again and restart its services',
   '本轮只有合并提交（没有可反做的普通提交）：分支已退回，但被合进别处的改动没法自动撤销，请自行确认':
     'This turn only merged. Its branch is back, but what went into others can’t be reverted by itself: please check',
+  '本轮的提交已经推送出去，那里没有撤回，请自行处理：{}':
+    'This turn’s commits have been pushed. They are still there, for you to deal with: {}',
   '本轮改动曾被提交，退回分支失败：{}': 'The turn’s commits could not be taken off their branch: {}',
   '「{}」上还留着本轮改动（{}），撤回未完成': '“{}” still holds changes of this turn ({})',
   不能撤回工作区目录本身: 'The workspace folder itself can’t be taken back',

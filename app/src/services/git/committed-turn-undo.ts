@@ -32,6 +32,8 @@ export interface CommittedTurnReport {
   integrations: BranchRevertResult[]
   /** Branches with the turn's commits that are checked out nowhere, and stay as they are. */
   skippedBranches: string[]
+  /** Branches of other repositories that have got them, such as "origin/main": no undo reaches those. */
+  pushedTo: string[]
   /**
    * Nothing was done for `not-ancestor` (the history was rewritten) and `only-here` (the turn has brought in older commits
    * that no other ref leads to).
@@ -76,6 +78,7 @@ export async function undoCommittedTurn(
     commits: [],
     integrations: [],
     skippedBranches: [],
+    pushedTo: [],
   }
   const isAncestor = await target.run(['merge-base', '--is-ancestor', headAtStart, headNow])
   if (!isAncestor.ok) return { ...report, skipped: 'not-ancestor' }
@@ -97,6 +100,9 @@ export async function undoCommittedTurn(
   else if (own.size) report.skipped = 'merge-only'
   // The branch moves last: as long as it stands, another attempt finds the same commits.
   if (report.integrations.some(({ ok }) => !ok)) return report
+
+  const oldest = report.commits.at(-1)
+  if (oldest) report.pushedTo = await listRemoteBranches(target, oldest)
 
   // As a soft reset, which would refuse an index with conflicts.
   const reset = await target.run(
@@ -180,6 +186,11 @@ async function listLocalBranches(target: GitTarget, { contains }: { contains?: s
   // Git's own short names differ when a tag has the same name.
   const args = ['for-each-ref', '--format=%(refname)', ...(contains ? [`--contains=${contains}`] : []), HEADS]
   return linesOf(await target.textOrEmpty(args)).map(shortName)
+}
+
+async function listRemoteBranches(target: GitTarget, contains: string): Promise<string[]> {
+  const args = ['for-each-ref', '--format=%(refname:lstrip=2)', `--contains=${contains}`, 'refs/remotes']
+  return linesOf(await target.textOrEmpty(args)).filter((name) => !name.endsWith('/HEAD'))
 }
 
 const shortName = (ref: string) => ref.slice(HEADS.length)

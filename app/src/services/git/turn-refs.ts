@@ -153,5 +153,6 @@ const failedReport = (headAtStart: string, error: unknown): CommittedTurnReport 
   commits: [],
   integrations: [],
   skippedBranches: [],
+  pushedTo: [],
   error: messageOf(error),
 })

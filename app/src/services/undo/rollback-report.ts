@@ -90,7 +90,7 @@ function describeHead({ git, headMoved = git?.headMoved }: RollbackOutcome): str
 /** What the user is told of commits that the turn made. */
 function describeCommittedTurn(report: CommittedTurnReport | null | undefined) {
   if (!report) return { notice: '', warning: '' }
-  const { skipped, reset, commits, branch, headAtStart, headNow, integrations } = report
+  const { skipped, reset, commits, branch, headAtStart, headNow, integrations, pushedTo } = report
   const notices: string[] = []
   if (reset && commits.length) {
     const where = branch ? `「${branch}」分支` : '当前分支'
@@ -103,9 +103,10 @@ function describeCommittedTurn(report: CommittedTurnReport | null | undefined) {
     notices.push(`已在「${branch}」${path ? `（${path}）` : ''}上用 ${shortSha(commit)} revert 掉本轮提交`)
   // Without it the user sees a rollback that seems to have done nothing.
   if (reverts.length) notices.push('已构建/部署出去的产物不会一起回退：要让页面跟着变，需要重新构建并重启对应服务')
-  const warning =
-    skipped === 'merge-only'
-      ? '本轮只有合并提交（没有可反做的普通提交）：分支已退回，但被合进别处的改动没法自动撤销，请自行确认。'
-      : ''
-  return { notice: notices.join('；'), warning }
+  const warnings = [
+    skipped === 'merge-only' &&
+      '本轮只有合并提交（没有可反做的普通提交）：分支已退回，但被合进别处的改动没法自动撤销，请自行确认。',
+    reset && list('本轮的提交已经推送出去，那里没有撤回，请自行处理', pushedTo),
+  ]
+  return { notice: notices.join('；'), warning: warnings.filter(Boolean).join(' ') }
 }
