@@ -100,7 +100,8 @@ export function createRuns({ prepare, prepareWrite, transaction }: Database) {
   const inReview = prepare<{ runId: string; answer: string | null }>(`
     SELECT coalesce(runs.stateSnapshot ->> 'planRunId', runs.id) AS runId, answers.content AS answer
     FROM runs LEFT JOIN messages answers ON answers.id = runs.assistantMessageId
-    WHERE runs.status = 'pending_apply' AND (:sessionId IS NULL OR runs.sessionId = :sessionId)
+    WHERE (runs.status = 'pending_apply' OR (runs.status = 'blocked' AND runs.stateSnapshot ->> 'planRunId' IS NOT NULL))
+      AND (:sessionId IS NULL OR runs.sessionId = :sessionId)
       AND (runs.userMessageId IS NULL OR runs.userMessageId IN (SELECT id FROM messages))
     ORDER BY runs.updatedAt DESC, runs.rowid DESC`)
 

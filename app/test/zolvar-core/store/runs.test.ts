@@ -52,6 +52,20 @@ test('the state of a session is that of its latest run with its newest plan', as
   })
 })
 
+test('the work of a plan waits for the user also when the reviewer has refused it', async () => {
+  const { call, session } = await openLedger()
+  const stored = [
+    ['accepted', 'pending_apply', { planRunId: 'plan-1' }],
+    ['refused', 'blocked', { planRunId: 'plan-2' }],
+    ['no plan', 'blocked', {}],
+    ['without changes', 'completed', { planRunId: 'plan-3' }],
+  ] as const
+  for (const [id, status, stateSnapshot] of stored)
+    await call('agent.run_upsert', { id, sessionId: session.id, status, stateSnapshot })
+  const { plans } = await call('agent.plans_in_review', {})
+  expect(plans.map(({ runId }) => runId).sort()).toEqual(['plan-1', 'plan-2'])
+})
+
 test('request snapshots are pruned to the numbers given and say what the index contributed', async () => {
   const { call } = await openLedger()
   type Snapshot = CoreParams<'memory.request_snapshot_append'>
