@@ -65,7 +65,9 @@ const RUN_IN_USE = '该 run 仍在执行，请先停止它'
 
 export type WorktreeActions = ReturnType<typeof createWorktreeActions>
 
-export function createWorktreeActions(gateway: Pick<LocalGateway, 'getWorkspace' | 'getWorkspaceTarget' | 'turnUndo'>) {
+export function createWorktreeActions(
+  gateway: Pick<LocalGateway, 'getWorkspace' | 'getWorkspaceTarget' | 'hydrateSessionWorkspaceContext' | 'turnUndo'>,
+) {
   function resolveWorktreeRepoContext({ sessionId }: OfSession): { ok: true; repoPath: string } | ActionFailure {
     const target = gateway.getWorkspaceTarget(sessionId)
     if (target?.kind === 'local' && existsSync(target.path)) return { ok: true, repoPath: target.path }
@@ -87,6 +89,7 @@ export function createWorktreeActions(gateway: Pick<LocalGateway, 'getWorkspace'
   ) {
     return async (request: Request): Promise<Answer | (ActionFailure & Empty)> => {
       const failed = (failure: ActionFailure) => Object.assign(failure, empty)
+      await gateway.hydrateSessionWorkspaceContext(request.sessionId) // it need not have been viewed since the start
       const context = resolveWorktreeRepoContext(request)
       if (!context.ok) return failed(context)
       try {

@@ -22,6 +22,10 @@ export const SESSIONS_LABELS = {
     'Delete this conversation? Its messages, folded archives and run records go with it. This can’t be undone.\n\n' +
       'To only take it off the list, choose “Archive”: nothing is lost, and Settings → Sessions restores it.',
   ],
+  delete_plan_work: [
+    '\n\n它的计划改动的 %d 个文件还没有应用到项目。删除对话后它们不再出现在「变更」里，只留在仓库的 zolvar/agent- 分支上，分支名里有 %s。',
+    '\n\nChanges to %d files that its plan has made have not been applied to the project. Once the conversation is gone, only branches of the repository hold them, named zolvar/agent- and %s.',
+  ],
   delete_copy_work: [
     '\n\n在 SSH 主机上的副本里，还有 %d 个文件的改动没有应用到项目。删除对话后只能到主机上自己取回，它们留在 %s。',
     '\n\nChanges to %d files in its copy on the SSH host have not been applied to the project. Once the conversation is gone, you can only fetch them on the host yourself: they stay in %s.',

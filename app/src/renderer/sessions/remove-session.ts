@@ -22,6 +22,7 @@ import { forgetHistoryFolder, historyFolderLabel } from './list/history-folders.
 import { fetchSessionsList, refreshHistoryList } from './list/session-list.ts'
 import { invalidateSessionMessageCache } from './message-cache.ts'
 import { createNewSession } from './new-session.ts'
+import { archivePlansOf, readUnappliedPlans } from './plan-work.ts'
 import { switchSession } from './switch-session.ts'
 import { cleanupSessionViewState } from './view-state.ts'
 
@@ -77,6 +78,7 @@ async function endBackgroundJobs(sessionId: string) {
 export async function purgeSessionRecords(sessionId: string) {
   await atRest(sessionId, async () => {
     await endBackgroundJobs(sessionId)
+    await archivePlansOf(sessionId)
     await gatewayCall('memory.session_delete', { sessionId })
   })
   await deleteCheckpointsOf(sessionId)
@@ -121,9 +123,13 @@ async function confirmLoss(question: string, sessionIds: readonly string[]): Pro
   if (isAsking) return false
   isAsking = true
   try {
-    const { fileCount, places, isUnread } = await readUnappliedWork(sessionIds)
+    const [{ fileCount, places, isUnread }, plans] = await Promise.all([
+      readUnappliedWork(sessionIds),
+      readUnappliedPlans(sessionIds),
+    ])
+    const ofPlans = plans.fileCount ? t('delete_plan_work', plans.fileCount, plans.runIds.join('\n')) : ''
     const work = fileCount ? t('delete_copy_work', fileCount, places.join('\n')) : ''
-    return await confirmDialog(question + work + (isUnread ? t('delete_copy_unknown') : ''))
+    return await confirmDialog(question + ofPlans + work + (isUnread ? t('delete_copy_unknown') : ''))
   } finally {
     isAsking = false
   }

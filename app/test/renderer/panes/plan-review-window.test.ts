@@ -11,7 +11,7 @@ import { tempDir } from '../../fixtures/files/temp-dir.ts'
 import { writeFiles } from '../../fixtures/files/write-files.ts'
 import { until } from '../../fixtures/waiting.ts'
 import { workIn as workInCopy } from '../../services/worktree/worktree-steps.ts'
-import { answered, newChat, send, view, viewedSession } from '../sessions/session-steps.ts'
+import { answered, newChat, rowOf, send, view, viewedSession } from '../sessions/session-steps.ts'
 import { showPane, workIn } from './pane-steps.ts'
 
 const FAN_OUT = { name: 'fan_out', args: { reason: '互不相干', subtasks: [{ title: '甲', instruction: '做甲' }] } }
@@ -157,6 +157,31 @@ test('a plan waits for its review behind later messages and plans, a restart, an
   await app.page.locator('.msg-turn').last().hover()
   await app.page.locator('[data-action=withdraw]').last().click()
   await until(() => existsSync(join(root, 'a2.txt'))).toBe(false)
+})
+
+test('who deletes a conversation is told of the plan’s work that is not applied, and its branches keep it', async () => {
+  const model = plannerModel({
+    tasks: { a: 'A', b: 'B' },
+    other: ({ messages }) => (messages.at(-1)?.role === 'tool' ? { text: '分头做。' } : { toolCalls: [FAN_OUT] }),
+    work: (turn) => acting(turn, writeCall(`${turn.taskId}.txt`, 'new\n')),
+  })
+  const app = await startDesktop(model, { prepare: ({ userData }) => switchPlannerOn(userData) })
+  const { root, git } = gitRepo({}, tempDir())
+  await workIn(app.page, root)
+  await send(app.page, '都做了')
+  await answered(app.page, PLANNER_ANSWER)
+  const session = await viewedSession(app.page)
+  await newChat(app.page)
+  await app.restart() // the program has not met the conversation since
+
+  const row = rowOf(app.page, session)
+  await row.hover()
+  await row.locator('.history-act-danger').click()
+  const runId = /run-[\w-]+/.exec(await app.page.getByText('2 个文件还没有应用到项目').innerText())![0]
+  await app.page.click('.question [data-answer=ok]')
+  await row.waitFor({ state: 'detached' })
+  expect(git('show', `zolvar/agent-${runId}-B:b.txt`)).toBe('new')
+  expect(git('worktree', 'list').split('\n')).toHaveLength(1)
 })
 
 test('in a folder without git the pane waits for the plan, shows what it expects, and then what the trace tells', async () => {
