@@ -46,6 +46,9 @@ const RESERVED_HEADERS: ReadonlySet<string> = new Set([
   'upgrade',
 ])
 
+/** Of a header or a query parameter that carries a key. */
+export const SECRET_NAME_RE = /auth|key|token|secret|cookie|sig/i
+
 const HEADER_NAME = /^[A-Za-z0-9!#$%&'*+\-.^_`|~]+$/
 const PLACEHOLDER = /\{\{\s*([A-Za-z][A-Za-z0-9_]*)\s*\}\}/g
 

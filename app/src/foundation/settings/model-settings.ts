@@ -8,6 +8,7 @@ import { fieldsOf, isRecord, messageOf } from '../base/unknown-value.ts'
 import { keepDamagedCopy } from '../home/damaged-file.ts'
 import { noteFileMistake } from '../home/hand-written-file.ts'
 import { createSecretStore, type SecretEncryptor } from '../home/secret-store.ts'
+import { SECRET_NAME_RE } from '../llm/llm-request.ts'
 import { MODEL_SETTINGS_FILE, type ModelSettings } from './model-api-config.ts'
 import { inModelOrder, parseKeepingModelOrder } from './model-order.ts'
 import { normalizeModelSettings } from './model-settings-defaults.ts'
@@ -40,6 +41,22 @@ export function setModelSettingsEncryptor(encryptor: SecretEncryptor | null) {
   secrets = secretsOf(encryptor)
 }
 
+/** A template only names what is filled in with each request. */
+const isSecretHeader = (name: string, value: unknown) =>
+  SECRET_NAME_RE.test(name) && typeof value === 'string' && !value.includes('{{')
+
+/** Some services take their key in a header of its own, which the user types among the others. */
+function mapSecretHeaders(headers: unknown, change: (value: string, name: string) => string) {
+  if (typeof headers === 'string') return isSecretHeader(headers, headers) ? change(headers, '') : headers
+  if (!isRecord(headers)) return headers
+  return Object.fromEntries(
+    Object.entries(headers).map(([name, value]) => [
+      name,
+      isSecretHeader(name, value) ? change(String(value), name) : value,
+    ]),
+  )
+}
+
 const hostOf = (address: unknown) => URL.parse(String(address))?.host ?? address
 
 /**
@@ -53,7 +70,13 @@ function mapKeys(settings: StoredSettings, change: (key: string, place: string) 
     const key = change(String(row[field] ?? ''), `${place} ${hostOf(address ?? '')}`)
     if (key || row[field] !== undefined) row[field] = key
   }
+  const replaceHeaders = (row: StoredSettings, place: string) => {
+    if (!row.headers) return
+    const owner = `${place}/headers ${hostOf(row.baseUrl ?? '')}`
+    row.headers = mapSecretHeaders(row.headers, (value, name) => change(value, `${owner} ${name}`))
+  }
   for (const field of KEY_FIELDS) replace(changed, field, field)
+  replaceHeaders(changed, '')
   for (const list of KEY_LISTS) {
     const rows = settings[list]
     if (!Array.isArray(rows)) continue
@@ -63,6 +86,7 @@ function mapKeys(settings: StoredSettings, change: (key: string, place: string) 
       // Nothing makes ids unique, and a row written by hand may have none.
       const twins = rows.slice(0, index).filter((other) => isRecord(other) && other.id === row.id).length
       replace(copy, 'apiKey', `${list}/${row.id}/${twins}`)
+      replaceHeaders(copy, `${list}/${row.id}/${twins}`)
       return copy
     })
   }

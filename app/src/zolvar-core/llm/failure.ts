@@ -4,11 +4,11 @@ import type { IncomingMessage } from 'node:http'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { messageOf, oneLine } from '../../foundation/base/unknown-value.ts'
 import { LLM_TRANSPORT_CODE } from '../../foundation/llm/llm-reconnect-retry.ts'
+import { SECRET_NAME_RE } from '../../foundation/llm/llm-request.ts'
 import { parseRetryAfterMs } from './resend.ts'
 
 const MAX_SERVICE_TEXT_CHARS = 800
 const MIN_SECRET_CHARS = 8
-const SECRET_NAME_RE = /auth|key|token|secret|cookie|sig/i
 
 /** What the system's words for a failed connection mean to a user. */
 const CONNECTION_CAUSES: readonly (readonly [RegExp, string])[] = [

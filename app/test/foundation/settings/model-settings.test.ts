@@ -105,13 +105,17 @@ test('a save protects every key, plain ones in the file too', () => {
   write({ apiKey: 'sk-top', customModels: [{ id: 'c', name: 'm', apiKey: 'sk-custom' }] })
   setModelSettingsEncryptor(encryptor('desktop'))
   const settings = loadModelSettings(dir)
-  saveModelSettings(dir, { ...settings, modelSuppliers: [{ id: 's', apiKey: 'sk-supplier' }], builtinApiKey: 'sk-b' })
+  const headers = { 'api-key': 'sk-header', 'x-session-key': '{{sessionId}}', 'x-title': 'mine' }
+  const modelSuppliers = [{ id: 's', apiKey: 'sk-supplier', headers }]
+  saveModelSettings(dir, { ...settings, modelSuppliers, builtinApiKey: 'sk-b', headers: 'api-key: sk-line' })
   expect(text()).not.toContain('sk-')
+  expect(text()).toMatch(/\{\{sessionId\}\}.*"mine"/s)
   expect(loadModelSettings(dir)).toMatchObject({
     apiKey: 'sk-top',
     builtinApiKey: 'sk-b',
     customModels: [{ apiKey: 'sk-custom' }],
-    modelSuppliers: [{ apiKey: 'sk-supplier' }],
+    modelSuppliers,
+    headers: 'api-key: sk-line',
   })
 })
 
