@@ -16,6 +16,8 @@ export function createStoreLifecycle({ embed, embeddingModel, log }: StoreLifecy
   let store: Store | null = null
   let methods: MethodTable | null = null
   let dataDir = ''
+  /** Its ledger could not be opened: on a full disk, say. Each call tries again, or nothing would be stored until a restart. */
+  let unopenedDir = ''
   let opening: Promise<void> = Promise.resolve()
   const named = Promise.withResolvers<void>()
 
@@ -59,7 +61,10 @@ export function createStoreLifecycle({ embed, embeddingModel, log }: StoreLifecy
       .then(() => new Promise(setImmediate)) // the host names the folder with its first ping, and waits for that answer
       .then(() => open(folder))
       .catch((error) => {
-        if (dataDir === folder) dataDir = '' // the next configuration tries again
+        if (dataDir === folder) {
+          dataDir = ''
+          unopenedDir = folder
+        }
         throw error
       })
     opening = opened
@@ -74,7 +79,7 @@ export function createStoreLifecycle({ embed, embeddingModel, log }: StoreLifecy
   }
 
   async function call(method: string, params: object, request: OpenRequest): Promise<unknown> {
-    const given = process.env.ZOLVAR_DATA_DIR
+    const given = unopenedDir || process.env.ZOLVAR_DATA_DIR
     if (!dataDir && !store && given) void useDataDir(given).catch(() => {}) // the wait below meets the failure
     if (!dataDir && !store) await waitUntilNamed()
     if (!methods || !store) await opening

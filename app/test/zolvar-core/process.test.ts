@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, rmdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { resolveZolvarCoreBinary } from '../../src/foundation/core-client/core-bridge-path.ts'
@@ -18,6 +18,17 @@ test('a method that is not there says so', async () => {
       message: expect.stringContaining('unknown method'),
     })
   }
+})
+
+test('a ledger that can’t be opened is opened by the first call after that', async () => {
+  await using core = await startRealCore()
+  const dataDir = tempDir()
+  const inTheWay = path.join(dataDir, 'ledger.sqlite')
+  mkdirSync(inTheWay)
+  await expect(core.bridge.configure({ data_dir: dataDir })).rejects.toThrow('会话账本打不开')
+  await expect(core.bridge.invoke('memory.sessions_list', {})).rejects.toThrow('会话账本打不开')
+  rmdirSync(inTheWay)
+  expect(await core.bridge.invoke('memory.sessions_list', {})).toEqual([])
 })
 
 test('files are read by windows, folders through links', async () => {
