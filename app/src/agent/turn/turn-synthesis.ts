@@ -26,6 +26,7 @@ const TEMPERATURE = 0.3
 const MAX_OUTPUT_TOKENS = 2048
 const TASK_MAX_CHARS = 2500
 const FACT_MAX_CHARS = 240
+const FEWEST_FACT_CHARS = 60
 const DIGEST_MAX_CHARS = 8000
 /** Openings of user messages that the program writes itself. */
 const OWN_MESSAGE_OPENINGS = ['[系统]', '【完成验收】']
@@ -87,14 +88,20 @@ export function extractLastUserMessageText(messages?: readonly ChatMessage[] | n
   return ''
 }
 
-/** One line for each tool call, as the tool layer recorded it. */
+/**
+ * One line for each tool call, as the tool layer recorded it. Of too many the first ones go: what has failed there may have
+ * been mended since.
+ */
 export function buildTraceFactsDigest(trace?: Trace): string {
-  const lines: string[] = []
-  for (const tool of traceToolsOf(trace)) {
-    const fact = trimmed(tool.summary) || trimmed(tool.argsBrief) || '已执行'
-    lines.push(`- 工具 ${tool.name}: ${fact.slice(0, FACT_MAX_CHARS)}`)
-  }
-  return lines.join('\n').slice(0, DIGEST_MAX_CHARS)
+  const tools = traceToolsOf(trace)
+  const factChars = Math.min(FACT_MAX_CHARS, Math.max(FEWEST_FACT_CHARS, Math.floor(DIGEST_MAX_CHARS / tools.length)))
+  const lines = tools.map(({ name, summary, argsBrief }) => {
+    const fact = trimmed(summary) || trimmed(argsBrief) || '已执行'
+    return `- 工具 ${name}: ${fact.slice(0, factChars)}`
+  })
+  let room = DIGEST_MAX_CHARS
+  const omitted = lines.findLastIndex((line) => (room -= line.length + 1) < 0) + 1
+  return [...(omitted ? [`- （更早的 ${omitted} 次从略）`] : []), ...lines.slice(omitted)].join('\n')
 }
 
 export function buildAgentSynthesisBody({

@@ -121,3 +121,13 @@ test('facts come from results where a row has nothing else, and one row tells of
   expect(twice.map(({ thought }) => thought)).toEqual(['a private thought', SYNTHESIS_FAILED])
   expect(trace).toHaveLength(1)
 })
+
+test('of a very long turn the answer is written from its end, not from failures that were mended since', () => {
+  const failures = Array.from({ length: 200 }, (_, at) => ({ name: 'host_exec', summary: `exit 1 ${at} `.repeat(40) }))
+  const tools = [...failures, { name: 'host_exec', summary: 'all tests pass' }]
+  const { messages } = buildAgentSynthesisBody({ trace: [{ ...trace[0]!, tools }] }) as { messages: ChatMessage[] }
+  const lines = String(messages[1]!.content).split('\n')
+  expect(lines[1]).toMatch(/^- （更早的 \d+ 次从略）$/)
+  expect(lines).toContain('- 工具 host_exec: all tests pass')
+  expect(lines.join('\n').length).toBeLessThan(8200)
+})
