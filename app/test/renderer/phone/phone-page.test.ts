@@ -127,11 +127,11 @@ test('a phone follows, sends and stops the turns of the desktop, also across a l
 test('a phone dictates, reads aloud and lends its camera, and learns no key', async () => {
   const speech = await startSpeechService()
   const app = await startDesktop(
-    [{ toolCalls: [{ name: 'camera_look', args: { focus: 'desk' } }] }, { text: '看到了。' }],
+    [{ toolCalls: [{ name: 'camera_look', args: { focus: 'desk' } }] }, { text: '看到了。' }, { text: 'Begun anew' }],
     { prepare: (user) => addSpeechModels(user, speech.baseUrl, { ttsAutoRead: true }) },
   )
   await app.page.evaluate('zolvia.setPermissions({ camera: true })')
-  const { page, shows, heard } = await startPhone(await pairingAddress(app))
+  const { page, shows, heard, send } = await startPhone(await pairingAddress(app))
   await shows('#messages', '这条会话还没有消息')
 
   await page.tap('#voice-toggle')
@@ -177,6 +177,15 @@ test('a phone dictates, reads aloud and lends its camera, and learns no key', as
   await until(() => app.page.locator('#chat-list .msg').count()).toBe(0)
   await page.evaluate('dispatchEvent(new Event("focus"))')
   await until(() => page.evaluate('window.sound.paused')).toBe(true)
+
+  // Nor does it stay in a conversation that was deleted there, where nothing could be sent.
+  const params = JSON.stringify({ sessionId: await viewedSession(app.page) })
+  await app.page.evaluate(`zolvia.gatewayRpc({ method: 'memory.session_delete', params: ${params} })`)
+  await send('Is anybody there?')
+  await shows('#voice-toast', '会话不存在或已删除')
+  await until(() => page.textContent('#sessions')).toContain('暂无会话')
+  await page.tap('#send')
+  await shows('[data-message-id]', 'Begun anew')
   expect(heard.join()).not.toMatch(/(test|speech|tts)-key/)
 })
 

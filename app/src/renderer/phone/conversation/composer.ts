@@ -1,12 +1,12 @@
 // Sends a task to the computer, and stops it.
 import { randomSuffix } from '../../../foundation/base/random-suffix.ts'
-import { fieldsOf, parseJsonOrUndefined, textOf } from '../../../foundation/base/unknown-value.ts'
+import { codeOf, fieldsOf, parseJsonOrUndefined, textOf } from '../../../foundation/base/unknown-value.ts'
 import { $ } from '../../ui/dom.ts'
 import { showFailure } from '../frame/toast.ts'
 import { call } from '../link/connection.ts'
 import { appendOptimisticUserMessage } from './messages.ts'
 import { isRunningIn, isTaskRunning, setStopping, taskToStop } from './run-state.ts'
-import { abandonLoad, refreshSessions, shownSessionId, showSession } from './sessions.ts'
+import { abandonLoad, leaveSession, refreshSessions, shownSessionId, showSession } from './sessions.ts'
 
 /** Of this tab, and as long as it is open. Phones drop pages that are out of sight, and reconnecting loads the page anew. */
 const DRAFT_KEY = 'zolvar.mobile.draft'
@@ -100,6 +100,7 @@ async function sendTask() {
     unanswered = submission
     insertText(text)
     showFailure(error)
+    if (codeOf(error) === 'SESSION_NOT_FOUND') await leaveSession().finally(keepDraft).catch(showFailure)
   }
 }
 

@@ -99,6 +99,13 @@ export async function refreshSessions() {
   await loadMessages()
 }
 
+/** It is gone from the computer. The newest one takes its place, and without any the next task begins a new one. */
+export async function leaveSession() {
+  activeSessionId = ''
+  clearMessages()
+  await refreshSessions()
+}
+
 function selectSession(sessionId: string) {
   showDrawer(null)
   ttsStop()
