@@ -45,12 +45,14 @@ test('the strip shows the last media that finished tools produced, each once', (
 
 test('a delivered answer points at the copies of exactly those files that were pinned', () => {
   const trace = traceOf({ name: 'x', imagePaths: ['d/a.png', 'gone.png'] })
-  const content = '![a]( d/a.png "t") ![](d\\a.png) ![](local:/b.png) ![](https://h/c.png)'
-  expect(collectDeliverableMediaPaths(trace, content)).toEqual(['d/a.png', 'gone.png'])
+  const content = '![a]( d/a.png "t") ![](my d/a 1.png ) ![](d\\a.png) ![](local:/b.png) ![](https://h/c.png)'
+  expect(collectDeliverableMediaPaths(trace, content)).toEqual(['d/a.png', 'gone.png', 'my d/a 1.png'])
   expect(collectDeliverableMediaPaths([], `![](${shots(9).join(') ![](')})`)).toEqual(shots(8))
-  expect(rewriteDeliverableMediaPaths({ trace, content }, { 'd/a.png': '/lib/$1.png' })).toEqual({
+  expect(
+    rewriteDeliverableMediaPaths({ trace, content }, { 'd/a.png': '/lib/$1.png', 'my d/a 1.png': '/lib/2.png' }),
+  ).toEqual({
     trace: traceOf({ name: 'x', imagePaths: ['/lib/$1.png'] }),
-    content: '![a](/lib/$1.png "t") ![](d\\a.png) ![](local:/b.png) ![](https://h/c.png)',
+    content: '![a](/lib/$1.png "t") ![](/lib/2.png) ![](d\\a.png) ![](local:/b.png) ![](https://h/c.png)',
   })
 })
 

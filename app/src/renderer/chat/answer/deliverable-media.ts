@@ -3,6 +3,7 @@
 import { withSlashes } from '../../../foundation/base/slashes.ts'
 import type { TraceEntry, TraceTool } from '../../../foundation/messages/run-events.ts'
 import { bridge } from '../../core/bridge.ts'
+import { MEDIA_RE } from './markdown-inline.ts'
 import {
   answerMediaPathsForTrace,
   isRenderableAnswerMediaPath,
@@ -11,16 +12,21 @@ import {
 } from './media-paths.ts'
 
 const ANSWER_FIGURE_PIN_MAX = 8
-const ANSWER_MD_MEDIA_RE = /!\[([^\]]*)\]\( *([^\s)]+)(\s+"[^"]*")? *\)/g
 
 export interface DeliverableMedia {
   trace: TraceEntry[]
   content: string
 }
 
+/** Of what stands between the parentheses: the path, which may hold spaces, and a title behind it. */
+function readReference(inside: string) {
+  const title = /\s"[^"]*"(?=\s*$)/.exec(inside)
+  return { source: inside.slice(0, title?.index).trim(), title: title?.[0] ?? '' }
+}
+
 /** A `local:` file is left out: the library lies on the session's machine, and no bytes are moved between machines. */
 export function collectDeliverableMediaPaths(trace: readonly TraceEntry[], content: string): string[] {
-  const named = content.matchAll(ANSWER_MD_MEDIA_RE).map(([, , source]) => source!)
+  const named = content.matchAll(MEDIA_RE).map(([, , inside = '']) => readReference(inside).source)
   const paths = [...answerMediaPathsForTrace(trace).paths, ...named].filter(
     (path) => !LOCAL_MARKER_RE.test(path) && isRenderableAnswerMediaPath(path),
   )
@@ -34,11 +40,13 @@ export function rewriteDeliverableMediaPaths({ trace, content }: DeliverableMedi
     const pinned = new Set(traceToolMediaPaths(tool).flatMap((path) => copies.get(path) ?? []))
     return pinned.size ? { ...tool, imagePaths: [...pinned] } : tool
   }
-  const pointAtCopy = (written: string, alt: string, source: string, title = '') =>
-    copies.has(source) ? `![${alt}](${copies.get(source)}${title})` : written
+  function pointAtCopy(written: string, alt: string, inside = '') {
+    const { source, title } = readReference(inside)
+    return copies.has(source) ? `![${alt}](${copies.get(source)}${title})` : written
+  }
   return {
     trace: trace.map((row) => ({ ...row, tools: row.tools.map(withCopies) })),
-    content: content.replace(ANSWER_MD_MEDIA_RE, pointAtCopy),
+    content: content.replace(MEDIA_RE, pointAtCopy),
   }
 }
 

@@ -7,7 +7,7 @@ const BOLD_RE = /\*\*([^*\n]+)\*\*/g
 const STRIKE_RE = /~~([^~\n]+)~~/g
 const ITALIC_RE = /(?<![*\w])\*([^*\n]+)\*(?!\*)/g
 // These two also match a bracket without a target, so that a long row of brackets is read once, not once per bracket.
-const MEDIA_RE = /!\[([^\]\n]*)(?:\]\(([^)\n]{1,4096})\))?/g
+export const MEDIA_RE = /!\[([^\]\n]*)(?:\]\(([^)\n]{1,4096})\))?/g
 const LINK_RE = /\[([^\]\n]+)(?:\]\((https?:\/\/[^)\s]{1,4096})\))?/g
 
 // A finished piece is set aside, so that later rules leave it alone. Its number between two marks keeps its place.
