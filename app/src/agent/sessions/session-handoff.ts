@@ -2,6 +2,8 @@
 // The reader keeps only its beginning, so the summary comes first.
 import { codedError } from '../../foundation/base/coded-error.ts'
 import type { MessageRow } from '../../foundation/core-client/core-protocol.ts'
+import { isContextOverflowError } from '../../foundation/llm/llm-reconnect-retry.ts'
+import { unpackMessageMeta } from '../../foundation/messages/message-meta.ts'
 import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
 import type { GatewayCaller } from '../../gateway/methods.ts'
 import { chatCompletion } from '../run/chat-completion.ts'
@@ -9,6 +11,7 @@ import { chatCompletion } from '../run/chat-completion.ts'
 const RECENT_MESSAGES = 200
 const SNAPSHOT_MESSAGE_MAX_CHARS = 600
 const SUMMARY_MESSAGE_MAX_CHARS = 1200
+const FEWEST_SUMMARY_CHARS = 75
 const HANDOFF_COMMENTARY_HEADER = '## 归纳（模型整理，可能有误）'
 const SNAPSHOT_HEADER = '## 原文快照（未经模型改写）'
 const ROLE_LABELS: Partial<Record<string, string>> = { user: '用户', assistant: '助手' }
@@ -29,13 +32,11 @@ const HANDOFF = {
 ## 关键上下文（决策、约束、坑；没有则写「无」）
 ## 下一步建议（最多 3 条）
 全文 600 字以内。`,
-  USER: (title: string, messages: readonly HandoffMessage[]) =>
+  USER: (title: string, messages: readonly HandoffMessage[], maxChars: number) =>
     [
       `会话标题：${title || '（无）'}`,
       '对话记录：',
-      ...messages
-        .filter(({ content }) => content.trim())
-        .map(({ role, content }) => lineOf(role, content, SUMMARY_MESSAGE_MAX_CHARS)),
+      ...messages.filter(({ content }) => content.trim()).map(({ role, content }) => lineOf(role, content, maxChars)),
     ].join('\n'),
 }
 
@@ -53,6 +54,17 @@ function buildSnapshot(messages: readonly HandoffMessage[], budgetChars: number)
   return lines.length ? [SNAPSHOT_HEADER, ...lines].join('\n') : ''
 }
 
+/** A conversation is often handed off because it has become long: less is told of each message until the model takes it. */
+async function summarize(userData: string, title: string, messages: readonly HandoffMessage[]): Promise<string> {
+  for (let maxChars = SUMMARY_MESSAGE_MAX_CHARS; ; maxChars /= 2) {
+    try {
+      return (await chatCompletion(userData, HANDOFF.USER(title, messages, maxChars), HANDOFF.SYSTEM)).trim()
+    } catch (error) {
+      if (maxChars <= FEWEST_SUMMARY_CHARS || !isContextOverflowError(error)) throw error
+    }
+  }
+}
+
 export type SessionHandoff = Awaited<ReturnType<typeof generateSessionHandoff>>
 
 /** Replaces the session's earlier handoff. */
@@ -63,10 +75,12 @@ export async function generateSessionHandoff(
   const sessionId = options.sessionId?.trim()
   if (!sessionId) throw codedError('INVALID_PARAMS', 'sessionId 必填')
   const title = (await gateway.invokeRpc('memory.session_get', { sessionId }))?.title ?? ''
-  const messages = await gateway.invokeRpc('memory.messages_recent', { sessionId, limit: RECENT_MESSAGES })
+  const rows = await gateway.invokeRpc('memory.messages_recent', { sessionId, limit: RECENT_MESSAGES })
+  // Without their envelopes: that of an answer repeats the question, which would take the answer's place.
+  const messages = rows.map(({ role, content }) => ({ role, content: unpackMessageMeta(content).content }))
   if (!messages.length) throw codedError('EMPTY_SESSION', '会话没有消息，无交接可生成')
 
-  const summary = (await chatCompletion(userData, HANDOFF.USER(title, messages), HANDOFF.SYSTEM)).trim()
+  const summary = await summarize(userData, title, messages)
   if (!summary) throw codedError('EMPTY_HANDOFF', '模型未返回交接正文')
   const snapshot = buildSnapshot(messages, getAgentLimits(userData).handoffSnapshotMaxChars)
   const payload = snapshot ? `${HANDOFF_COMMENTARY_HEADER}\n${summary}\n\n${snapshot}` : summary

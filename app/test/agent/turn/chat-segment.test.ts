@@ -11,6 +11,7 @@ import type { ChatTurnRequest, LoopPhaseMessage, SubagentTraceMessage } from '..
 import { createSessionRuns } from '../../../src/agent/turn/session-runs.ts'
 import { hasActiveRuns } from '../../../src/foundation/core-client/run-cancel.ts'
 import { setLlmCompleteBridge } from '../../../src/foundation/llm/llm-complete.ts'
+import { packMessageMeta } from '../../../src/foundation/messages/message-meta.ts'
 import { startCoreGateway } from '../../fixtures/agent/core-gateway.ts'
 import { type ModelScript, startModelService } from '../../fixtures/agent/model-service.ts'
 import { toolServices, turnServices } from '../../fixtures/agent/turn-services.ts'
@@ -153,19 +154,21 @@ test.each([
   )
 })
 
-test('a handoff holds the summary and then what was said', async () => {
-  const { gateway, userData, sessionId } = await openSegments([{ text: ' ' }, { text: 'summary' }], (baseUrl) => ({
-    baseUrl,
-    apiKey: 'key',
-    textModel: 'm',
-  }))
+test('a handoff holds the summary, also of a conversation too long for the model, and then what was said', async () => {
+  const tooLong = { status: 400, body: { error: { message: 'maximum context length is 600 tokens' } } }
+  const { gateway, userData, sessionId, service } = await openSegments(
+    [{ text: ' ' }, tooLong, { text: 'summary' }],
+    (baseUrl) => ({ baseUrl, apiKey: 'key', textModel: 'm' }),
+  )
   const generate = () => generateSessionHandoff({ userData, gateway }, { sessionId })
   await expect(generate()).rejects.toMatchObject({ code: 'EMPTY_SESSION' })
   await gateway.invokeRpc('memory.message_append', { sessionId, role: 'user', content: 'x'.repeat(700) })
-  await gateway.invokeRpc('memory.message_append', { sessionId, role: 'assistant', content: 'done' })
+  const content = packMessageMeta('done', { inputText: 'x'.repeat(700) })
+  await gateway.invokeRpc('memory.message_append', { sessionId, role: 'assistant', content })
   await expect(generate()).rejects.toMatchObject({ code: 'EMPTY_HANDOFF' })
   await generate()
   expect((await gateway.invokeRpc('memory.handoff_get', { sessionId }))?.payload).toBe(
     `## 归纳（模型整理，可能有误）\nsummary\n\n## 原文快照（未经模型改写）\n[用户] ${'x'.repeat(600)}…\n[助手] done`,
   )
+  expect(String(service.requests[2]!.body.messages[1]!.content)).toContain(`[用户] ${'x'.repeat(600)}…\n[助手] done`)
 })
