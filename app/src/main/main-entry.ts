@@ -26,12 +26,12 @@ function onSecondLaunch(argumentsText: string) {
   log.info(`second-instance ${argumentsText}`)
   showMainWindow()
 }
-if ((await claimSingleInstance({ userData, log, onSecondLaunch })) === 'duplicate') {
+const quit = createQuitSequence(log)
+if ((await claimSingleInstance({ userData, log, onSecondLaunch, isEnding: quit.hasBegun })) === 'duplicate') {
   log.info('检测到已有实例（命名管道），退出重复进程')
   process.exit(0)
 }
 
-const quit = createQuitSequence(log)
 for (const signal of endingSignals()) process.on(signal, () => quit.begin())
 process.on('unhandledRejection', (reason) => log.error(`Unhandled rejection: ${stackOf(reason)}`))
 process.on('uncaughtException', (error) => log.error(`Uncaught exception: ${stackOf(error)}`))

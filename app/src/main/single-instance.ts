@@ -12,6 +12,7 @@ const SINGLE_INSTANCE_PIPE = '\\\\.\\pipe\\com.tessmoor.zolvaragent'
 const SOCKET_FILE = 'instance.sock'
 const LONGEST_SOCKET_PATH = 100
 const MESSAGE = 'show'
+const ENDING = 'ending'
 const PROBE_IDLE_MS = 600
 const NOTIFY_IDLE_MS = 1500
 const SECOND_LOOK_MS = 100
@@ -21,6 +22,8 @@ export interface SingleInstanceDeps {
   log: Pick<Log, 'info' | 'warn'>
   /** With the other launch's arguments, where it has told them. */
   onSecondLaunch(argumentsText: string): void
+  /** Then nobody can be shown a window: the other launch waits, and opens its own. */
+  isEnding(): boolean
 }
 
 /** Never rejects. A duplicate has told the running instance already, and only has to exit. */
@@ -30,6 +33,7 @@ export async function claimSingleInstance(deps: SingleInstanceDeps): Promise<'pr
     const address = addressOf(userData)
     const probed = socketBirth(address)
     let probe = await notifyRunningInstance(address, PROBE_IDLE_MS)
+    while (probe === 'ended') probe = await notifyRunningInstance(address, PROBE_IDLE_MS)
     if (probe === 'abandoned') {
       // So is one that is just being opened. The wait differs, so that of several launches one is first to look again.
       await sleep(SECOND_LOOK_MS * (1 + Math.random()))
@@ -60,27 +64,32 @@ function addressOf(userData: string): string {
 /** A pipe has no file, and ends with its process. */
 const socketBirth = (address: string) => (process.platform === 'win32' ? undefined : birthOf(address))
 
-/** A socket is abandoned when the process that listened on it was killed. */
-function notifyRunningInstance(address: string, idleMs: number): Promise<'told' | 'abandoned' | 'nobody'> {
+/** A socket is abandoned when the process that listened on it was killed. One that is ending is waited for. */
+function notifyRunningInstance(address: string, idleMs: number): Promise<'told' | 'ended' | 'abandoned' | 'nobody'> {
   const message = process.platform === 'win32' ? MESSAGE : [MESSAGE, ...process.argv.slice(2)].join(' ')
   return new Promise((resolve) => {
-    let connected = false
+    let outcome: 'nobody' | 'told' | 'ended' = 'nobody'
     const socket = connect(address, () => {
-      connected = true
+      outcome = 'told'
       if (process.platform === 'win32') yieldForeground()
-      socket.end(message, () => socket.destroy())
+      socket.write(message)
     })
     socket.setTimeout(idleMs, () => socket.destroy())
+    socket.on('data', () => {
+      outcome = 'ended'
+      socket.setTimeout(0)
+    })
     socket.on('error', (error) => fieldsOf(error).code === 'ECONNREFUSED' && resolve('abandoned'))
-    socket.on('close', () => resolve(connected ? 'told' : 'nobody'))
+    socket.on('close', () => resolve(outcome))
   })
 }
 
 /** False when another process has the address. */
-function listen(address: string, { onSecondLaunch }: SingleInstanceDeps): Promise<boolean> {
+function listen(address: string, { onSecondLaunch, isEnding }: SingleInstanceDeps): Promise<boolean> {
   const server = createServer((socket) => {
     socket.on('error', () => {}) // the other launch exits without waiting
     socket.once('data', (bytes) => {
+      if (isEnding()) return void socket.write(ENDING) // it closes with this process
       socket.destroy()
       onSecondLaunch(String(bytes).slice(MESSAGE.length).trim())
     })

@@ -80,6 +80,7 @@ test('a second launch brings the first forward', async () => {
     userData: folder,
     log: { info() {}, warn: assert.fail },
     onSecondLaunch: () => told.dispatchEvent(new Event('show')),
+    isEnding: () => false,
   }
   assert.equal(await claimSingleInstance(deps), 'primary')
   const [role] = await Promise.all([claimSingleInstance(deps), once(told, 'show')])

@@ -112,7 +112,7 @@ export async function installDebInCleanTree(
 export const installDebInOwnTree = (deb: DebPackage): Promise<InstallResult> =>
   runInstall(BASH, ['-c', buildDebInstallCommand(deb)], INSTALL_LIMIT_MS)
 
-/** An instance that finds this one still quitting would end at once. */
+/** Once this instance has ended. */
 const relaunchScript = (exePath: string) =>
   `sleep ${RELAUNCH_DELAY_SEC}; while kill -0 ${process.pid} 2>/dev/null; do sleep 1; done; exec ${quote(exePath)}`
 
