@@ -98,7 +98,7 @@ async function ask(post: (body: object) => Promise<ProbeAnswer>, content: string
   let body: object = { ...question, temperature: 0, max_tokens: maxTokens }
   let answer = await post(body)
   if (isRefusedFor(answer, /max_tokens|temperature/)) answer = await post((body = question))
-  if (!isRefusedFor(answer, /stream/)) return answer
+  if (!isRefusedFor(answer, /(?<!up)stream/)) return answer
   const streamed = await post({ ...body, stream: true, stream_options: { include_usage: true } })
   return streamed.ok ? { ...streamed, text: wholeBodyOf(streamed.text) } : streamed
 }

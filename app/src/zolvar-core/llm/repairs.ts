@@ -37,7 +37,7 @@ const REPAIRS: readonly Repair[] = [
   },
   {
     // Some models only stream, or only think while they do. The answer is read either way.
-    askedBy: /stream/,
+    askedBy: /(?<!up)stream/,
     apply: (body) => (body.stream ? null : { ...body, stream: true, stream_options: { include_usage: true } }),
   },
   {
