@@ -8,6 +8,7 @@ import { fieldsOf, textOf } from '../../foundation/base/unknown-value.ts'
 import { bridge } from '../core/bridge.ts'
 import { gatewayCall, isLocalGatewayReady } from '../core/gateway.ts'
 import { ctxLimitsFor } from '../turn/prepare/context-limits.ts'
+import { untilTypingPauses } from '../turn/unasked-view.ts'
 import { getLanguage, t } from '../ui/i18n.ts'
 import { showAgentToast } from '../ui/toast.ts'
 import { askForColdStartUpdates } from './cold-start.ts'
@@ -66,6 +67,7 @@ async function coldStartAgentsMd(map: ProjectMap, workspacePath: string) {
 const announceDraft = () => showAgentToast(t('map_draft'), t('map_written_to', AGENTS_DRAFT_PATH), { variant: 'info' })
 
 async function reviewPending(workspacePath: string) {
+  await untilTypingPauses()
   if (await loadPendingAgentsMdProposalFromDisk(workspacePath)) await showAgentsMdPreviewOverlay()
 }
 

@@ -75,6 +75,8 @@ test('a new map is filled, a turn is learned from, the user accepts the diff, an
   await page.keyboard.press('Escape')
 
   await send(page, 'And now?')
+  await page.keyboard.type('And afterwards?', { delay: 150 })
+  expect(await page.inputValue('#chat-input'), 'it waits for a pause').toBe('And afterwards?')
   await until(added).toContain('- Never lick the bulb')
   await page.click('#agents-md-reject')
   await answered(page, 'Fine.')
