@@ -169,7 +169,7 @@ function readInput(params: ComputerParams, toHost: (point: readonly unknown[]) =
     button: Math.max(1, ['left', 'middle', 'right'].indexOf(button) + 1),
     clicks: action === 'double_click' ? 2 : clampCount(params.clickCount, 1, MAX_CLICKS, 1),
     modifiers,
-    text: textOf(params.text).replaceAll('\r', ''), // it would be one more line break
+    text: textOf(params.text),
     keys: splitKeyCombo(params.key),
     params,
   }

@@ -149,7 +149,7 @@ export function createRemoteScreen() {
   /** In pieces, between which a stop holds: a command that is ended while it types could leave a key down. */
   async function type(visit: Visit) {
     buildInputCommand(visit.caps, visit.call, toHost) // refused as a whole, or not at all
-    const pieces = piecesToType(textOf(visit.call.text))
+    const pieces = piecesToType(textOf(visit.call.text).replaceAll('\r', '')) // which would be one more line break
     for (const [index, text] of pieces.entries())
       await send(visit, { ...visit.call, text }).catch((error) => {
         if (!index || codeOf(error) !== 'REMOTE_SCREEN_INPUT_FAILED') throw error
