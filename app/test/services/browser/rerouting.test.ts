@@ -124,6 +124,7 @@ test('without the accessibility tree, a scan of the document names what it can r
   const scanned = await takeA11ySnapshot(
     {},
     {
+      countElements: async () => 9,
       fetchTree: () => Promise.reject(new Error('no protocol')),
       async scan(maxNodes) {
         const { json } = await browser.evaluate({

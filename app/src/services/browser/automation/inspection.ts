@@ -9,7 +9,7 @@ import type { EvaluationReport } from '../in-page/evaluation.ts'
 import { normalizeEvaluateResult } from '../in-page/evaluation.ts'
 import { MAIN_FRAME } from '../in-page/frame-spec.ts'
 import { buildImportLocalStorageScript, buildReadLocalStorageScript } from '../in-page/interactions.ts'
-import { buildA11yDomScanScript } from '../in-page/observation.ts'
+import { buildA11yDomScanScript, buildElementCountScript } from '../in-page/observation.ts'
 import type { PageScript } from '../in-page/scripts.ts'
 import { A11Y_NOTE, takeA11ySnapshot } from '../shared/a11y-snapshot.ts'
 import { isPlaceholderPageUrl } from '../url-policy.ts'
@@ -30,6 +30,7 @@ export async function expect({ page }: PageCall, assertions: Assertion[], args: 
 export async function a11ySnapshot({ page }: PageCall, args: A11yArgs) {
   if (delayOf(args)) await sleep(delayOf(args))
   const tree = await takeA11ySnapshot(args, {
+    countElements: () => runIn(page.mainFrame(), buildElementCountScript()),
     fetchTree: () =>
       withProtocol(page, async (cdp) => {
         await cdp.send('Accessibility.enable')

@@ -4,4 +4,5 @@ import { builderOf } from './scripts.ts'
 export const buildConsoleErrorHookScript = builderOf('consoleErrorHook')
 export const buildTimelineRecorderScript = builderOf('timelineRecorder')
 export const buildContentSignalsScript = builderOf('contentSignals')
+export const buildElementCountScript = builderOf('elementCount')
 export const buildA11yDomScanScript = builderOf('a11yDomScan')

@@ -37,5 +37,6 @@ export const scripts: PageScripts = {
   consoleErrorHook,
   timelineRecorder,
   contentSignals,
+  elementCount: () => document.getElementsByTagName('*').length,
   a11yDomScan,
 }

@@ -38,6 +38,7 @@ export interface PageScripts {
   consoleErrorHook(): 'installed' | 'already'
   timelineRecorder(): 'installed' | 'already'
   contentSignals(): ContentSignals
+  elementCount(): number
   a11yDomScan(maxNodes: number): A11yScan
 }
 

@@ -3,6 +3,12 @@ import { messageOf, trimmed } from '../../../foundation/base/unknown-value.ts'
 import { numberWithin } from '../call-args.ts'
 import type { A11yArgs } from '../engine.ts'
 
+/**
+ * The browser makes the tree of the whole document at once. A page that this keeps busy for long would pass for hung, and
+ * be lost with all that was typed there.
+ */
+const TREE_MAX_ELEMENTS = 6000
+
 export const A11Y_NOTE = 'a11y 树列出可访问性角色与名称；复杂页面可配合 browser_snapshot 的 ref 点击'
 
 /** A node of the DevTools protocol's tree. */
@@ -63,15 +69,21 @@ const simplifyCdpAxNodes = (nodes: AxNode[], maxNodes: number) =>
     .toArray()
 
 export interface A11ySources<Scan> {
+  countElements(): Promise<number>
   /** Sends `Accessibility.enable` and `Accessibility.getFullAXTree`. */
   fetchTree(): Promise<{ nodes: AxNode[] }>
   /** May answer a failure of its own, whose fields then win. */
   scan(maxNodes: number): Promise<Scan>
 }
 
-export async function takeA11ySnapshot<Scan extends object>(args: A11yArgs, { fetchTree, scan }: A11ySources<Scan>) {
+export async function takeA11ySnapshot<Scan extends object>(
+  args: A11yArgs,
+  { countElements, fetchTree, scan }: A11ySources<Scan>,
+) {
   const maxNodes = numberWithin(args.maxNodes, 20, 400, 200)
   try {
+    const size = await countElements()
+    if (size > TREE_MAX_ELEMENTS) throw new Error(`页面太大（${size} 个元素）`)
     const nodes = simplifyCdpAxNodes((await fetchTree()).nodes, maxNodes)
     return { ok: true, source: 'cdp' as const, nodes, count: nodes.length }
   } catch (error) {

@@ -8,7 +8,7 @@ import type { A11yArgs, EvaluateArgs, SnapshotArgs, WaitArgs } from '../engine.t
 import { buildEvaluateScript, buildExpressionProbeScript, normalizeEvaluateResult } from '../in-page/evaluation.ts'
 import { chosenFrameOf, FRAME_FIX, MAIN_FRAME, normalizeFrameSpec } from '../in-page/frame-spec.ts'
 import { buildWaitConditionScript, waitKindOf } from '../in-page/interactions.ts'
-import { buildA11yDomScanScript } from '../in-page/observation.ts'
+import { buildA11yDomScanScript, buildElementCountScript } from '../in-page/observation.ts'
 import type { WaitReport } from '../in-page/reports.ts'
 import { buildSnapshotScript, relocateFramePaths, snapshotPlanOf } from '../in-page/snapshot.ts'
 import { renderHealthWarning } from '../render-health.ts'
@@ -69,6 +69,7 @@ export async function a11ySnapshot(call: ViewCall, args: A11yArgs) {
   await pauseBefore(args)
   const spec = normalizeFrameSpec(args.frame)
   const tree = await takeA11ySnapshot(args, {
+    countElements: () => call.evaluate(buildElementCountScript()),
     fetchTree: () => fetchA11yTree(call),
     scan: async (maxNodes) =>
       evaluateInTarget(call, buildA11yDomScanScript(maxNodes), await resolveFrameTarget(call, spec)),
