@@ -210,6 +210,10 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     expect((await call('a11y_snapshot')).nodes).toContainEqual(
       expect.objectContaining({ role: 'button', name: 'Send' }),
     )
+    // The tree of a long page would keep it busy until it passes for hung.
+    await call('evaluate', { script: 'document.body.insertAdjacentHTML("beforeend", "<a href=/>a</a>".repeat(20000))' })
+    expect(await call('a11y_snapshot')).toMatchObject({ source: 'dom', count: 200 })
+    expect(await read('document.querySelector("[name=user]").value')).toBe('an')
   },
 
   async dialogs({ open, call, attempt, said }) {
@@ -330,6 +334,11 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     const square = 'position: fixed; right: 0; bottom: 0; width: 50px; height: 50px; background: blue'
     await call('evaluate', { script: `document.body.appendChild(document.createElement('div')).style = '${square}'` })
     expect(await compare()).toMatchObject({ changed: true, changedPixels: 2500, changedPercent: 1.25 })
+    await open('/pointer')
+    const compareAll = () => call('visual_diff', { baselinePath: 'all', filePath: 'diff', fullPage: true })
+    await compareAll()
+    expect(await compareAll()).toMatchObject({ changed: false })
+    await open('/')
     await call('viewport', { width: 600, height: 400 })
     expect(await compare()).toMatchObject({ dimensionChanged: true, baselineSize: { width: 500 } })
     await open('/black')

@@ -39,8 +39,8 @@ export function createViewDisplay({ session, contexts, window, gone }: ViewDispl
   let lastPicture: string | undefined
   let lastGestureAt = Number.NEGATIVE_INFINITY
 
-  const applyMetrics = () =>
-    session.send('Emulation.setDeviceMetricsOverride', emulated ?? { ...size, deviceScaleFactor: 0, mobile: false })
+  const metricsNow = (): DeviceMetrics => emulated ?? { ...size, deviceScaleFactor: 0, mobile: false }
+  const applyMetrics = () => session.send('Emulation.setDeviceMetricsOverride', metricsNow())
 
   function resizeAtRest(to: Size) {
     const wanted = resize?.to ?? size
@@ -62,10 +62,17 @@ export function createViewDisplay({ session, contexts, window, gone }: ViewDispl
     resize = null
   }
 
+  /** After a picture of all that a page holds, only a size that differs brings back its scrollbar, and so its layout. */
+  function putBackSize(hasLostScrollbar = false) {
+    const metrics = metricsNow()
+    if (hasLostScrollbar) session.tell('Emulation.setDeviceMetricsOverride', { ...metrics, height: metrics.height + 1 })
+    return applyMetrics()
+  }
+
   /** A capture ends by putting back the size that it found, also over one that was set meanwhile. */
   function capture(options: Commands['Page.captureScreenshot'][0]) {
     const taken = session.send('Page.captureScreenshot', options)
-    taken.finally(applyMetrics).catch(() => {}) // the caller hears of it
+    taken.finally(() => putBackSize(options.captureBeyondViewport)).catch(() => {}) // the caller hears of it
     return taken.then(({ data }) => data)
   }
 
