@@ -131,7 +131,7 @@ const CUT_NOTE_CHARS = 40
 /** What stands before the digest of older history. */
 const FOLDED_HEAD_CHARS = 120
 
-function truncateText(text: string, maxChars: number, keepTail = false): string {
+export function truncateText(text: string, maxChars: number, keepTail = false): string {
   if (maxChars <= 0) return ''
   if (text.length <= maxChars) return text
   // A second cut would replace the note of the first, and tell of a few missing characters only.

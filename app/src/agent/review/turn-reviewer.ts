@@ -4,6 +4,7 @@ import { listOf, messageOf, oneLine } from '../../foundation/base/unknown-value.
 import type { ChatMessage } from '../../foundation/core-client/core-protocol.ts'
 import { completeOnce } from '../../foundation/llm/llm-complete.ts'
 import type { ApiConfig, ModelSettingsInput } from '../../foundation/settings/model-api-config.ts'
+import { truncateText } from '../context/completion-fold.ts'
 import { compactPlainText } from '../context/recall.ts'
 import type { Trace } from '../turn/turn-delivery.ts'
 import type { BrowserEvidence, DiagnosticsEvidence, ReadinessReason, ReadinessVerdict } from '../turn/turn-readiness.ts'
@@ -93,7 +94,7 @@ function describeBrowser({
 
 function buildReviewerMessages(facts: ReviewerFacts, files: ReviewerFileEntry[]): ChatMessage[] {
   const payload = {
-    userTask: compactPlainText(facts.userTask, 1800),
+    userTask: truncateText(oneLine(facts.userTask), 1800, true), // what is asked for may stand at the end
     files,
     diagnostics: facts.diagnostics ? describeDiagnostics(facts.diagnostics) : null,
     planSummary: compactPlainText(facts.planSummary, 600),

@@ -11,6 +11,8 @@ import {
 } from '../../foundation/llm/llm-complete.ts'
 import { createAbortError, isAbortError } from '../../foundation/llm/llm-reconnect-retry.ts'
 import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
+import { truncateText } from '../context/completion-fold.ts'
+import { unwrapCurrentTaskPlainText } from '../context/system-prompt-pack.ts'
 import {
   deliverableAnswer,
   needsAssistantReplySynthesis,
@@ -115,7 +117,8 @@ export function buildAgentSynthesisBody({
   trace?: Trace
   maxOutputTokens?: number
 }): Record<string, unknown> {
-  const task = extractLastUserMessageText(messages).slice(0, TASK_MAX_CHARS)
+  // The question often follows a long text that it is about.
+  const task = truncateText(unwrapCurrentTaskPlainText(extractLastUserMessageText(messages)), TASK_MAX_CHARS, true)
   const userText = [
     ...(task ? [`【用户任务】\n${task}`] : []),
     `【Agent 执行过程摘要】\n${buildTraceFactsDigest(trace) || '(无详细 trace)'}`,

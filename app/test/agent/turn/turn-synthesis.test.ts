@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { buildCurrentTaskText, TURN_RIDE_HEADER } from '../../../src/agent/context/system-prompt-pack.ts'
 import {
   SYNTHESIS_DONE,
   SYNTHESIS_FAILED,
@@ -120,6 +121,12 @@ test('facts come from results where a row has nothing else, and one row tells of
   const twice = upsertSynthesisTraceRound(upsertSynthesisTraceRound(trace, { streaming: true }), { failed: true })
   expect(twice.map(({ thought }) => thought)).toEqual(['a private thought', SYNTHESIS_FAILED])
   expect(trace).toHaveLength(1)
+})
+
+test('the task goes along without its context, and with the question that follows a long text', () => {
+  const content = `${buildCurrentTaskText(`${'log '.repeat(2000)}What is wrong?`)}\n\n${TURN_RIDE_HEADER}\nnow`
+  const { messages } = buildAgentSynthesisBody({ messages: [{ role: 'user', content }] }) as { messages: ChatMessage[] }
+  expect(messages[1]!.content).toMatch(/^【用户任务】\nlog .*What is wrong\?\n\n【Agent 执行过程摘要】/s)
 })
 
 test('of a very long turn the answer is written from its end, not from failures that were mended since', () => {
