@@ -22,9 +22,18 @@ const SESSION_FILES = ['/.gitignore', '/index.sqlite*', '/terminals/', '/tool-ou
 // `git worktree prune` would also forget the user's own worktrees on a disk that is not mounted.
 const FORGET = `forget() { quietly git worktree remove --force --force "$PWD/$wt" || true; }`
 
+// `git clean -fdx` spares the copies and takes the file that hides them: the next `git add -A` would commit them.
 const IGNORE_COPIES = `
   ignores=${WORKTREES_DIR}/.gitignore note=\${wt%/*}/${IN_PROJECT_NOTE}
-  ignore_copies() { [ -e $ignores ] || [ -h $ignores ] || { mkdir -p ${WORKTREES_DIR}; echo '*' > $ignores; }; }`
+  ignore_copies() {
+    [ -e $ignores ] || [ -h $ignores ] || { mkdir -p ${WORKTREES_DIR}; echo '*' > $ignores; }
+    excludes=$(git rev-parse --git-path info/exclude 2> /dev/null) || return 0
+    quietly grep -qxF '/${WORKTREES_DIR}/' "$excludes" || {
+      mkdir -p "\${excludes%/*}"
+      [ -z "$(tail -c 1 "$excludes" 2> /dev/null)" ] || echo >> "$excludes"
+      echo '/${WORKTREES_DIR}/' >> "$excludes"
+    } || true
+  }`
 
 const KEEP_IN_PROJECT = `${IGNORE_COPIES}
   [ $state = missing ] || exit 0

@@ -44,6 +44,7 @@ test('a copy is made once, keeps its base while HEAD moves on, and shows nowhere
     { ...copy, reused: false },
     { ...copy, reused: true },
   ])
+  git('clean', '-fdxq') // the user's, or an agent's that installs anew
   expect(git('status', '--porcelain')).toBe('')
   commit('later', { 'c.txt': 'c' })
   expect(await create()).toEqual({ ...copy, reused: true })
