@@ -64,10 +64,11 @@ function existingAnswer({ goal: { objective, todos }, attempt }: SessionGoal) {
   return { ok: true, created: false, existing: true, objective, attempt, todos, hint }
 }
 
-const startGoal: GoalTool = async (gateway, args, { planId, sessionId, workspacePath, isWindowless }) => {
+const startGoal: GoalTool = async (gateway, args, { planId, sessionId, isWindowless }) => {
   if (planId) return refusal('PLAN_GOAL_READONLY', '计划目标轮里不能再起会话目标：验收面在「自动化」的计划里')
   if (!sessionId) return refusal('NO_SESSION', 'goal_start 需要会话上下文：目标总是挂在某个会话上')
-  const goal = normalizeGoal({ ...args, cwd: trimmed(args.cwd) || workspacePath })
+  // Without a folder of its own, its checks run in the workspace that the session has by then.
+  const goal = normalizeGoal(args)
   let answer: object = refusal('GOAL_START_FAILED', '建目标失败')
   await patchGoal(gateway, sessionId, (old) => {
     if (old && isActiveGoal(old)) answer = existingAnswer(old)

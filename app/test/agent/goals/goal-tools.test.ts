@@ -26,8 +26,8 @@ async function startSession() {
   const { id: sessionId } = await gateway.invokeRpc('memory.session_create', { workspacePath })
   const plansCreateFromText = boot.plans?.createFromText
   const tools = createMainToolHandlers({ ...boot.toolServices, plansCreateFromText, gateway, userDataPath: userData })
-  const call = async (name: string, args = {}) =>
-    (await tools[name]!(args, { sessionId, workspacePath, userDataPath: userData })) as Record<string, unknown>
+  const call = async (name: string, args = {}, folder = workspacePath) =>
+    (await tools[name]!(args, { sessionId, workspacePath: folder, userDataPath: userData })) as Record<string, unknown>
   const sessions = createPlanSessions({ gateway, plansStore: boot.plans!.plansStore, warn: log.warn })
   return { gateway, sessions, sessionId, workspacePath, call }
 }
@@ -44,6 +44,8 @@ test('a goal finishes only on passed runs of the commands that it now declares',
   await call('goal_update', { checks: [{ id: 't', command: 'echo other' }] })
   expect((await finish()).reason).toBe('检查还没通过：「echo other」→ 没有结果')
   await call('goal_check', { check_id: 't' })
+  const movedTo = tempDir()
+  expect(await call('goal_check', { command: 'pwd' }, movedTo)).toMatchObject({ tail: movedTo })
 
   const tooLong = `touch made #${'x'.repeat(2000)}`
   expect(await call('goal_update', { checks: [tooLong] })).toMatchObject({ errorCode: 'GOAL_CHECK_TOO_LONG' })
@@ -56,7 +58,7 @@ test('a goal finishes only on passed runs of the commands that it now declares',
   const noisy = { command: 'seq 9000; echo the error >&2; exit 3' }
   await Promise.all(Array.from({ length: 9 }, () => call('goal_check', noisy)))
   const { evidence = [] } = (await loadGoal(gateway, sessionId)) ?? {}
-  expect(evidence).toHaveLength(13)
+  expect(evidence).toHaveLength(14)
   expect(evidence.at(-1)).toMatchObject({
     exitCode: 3,
     tail: expect.stringMatching(/9000\n--- stderr ---\nthe error$/),
