@@ -119,8 +119,8 @@ export const WORKSPACE_PHRASES: Phrases = {
     'These may not be this turn’s work alone, so they were moved to {}',
   '这些文件没有可用的改前内容，保持现状': 'These files have no earlier contents on record, and stay as they are',
   '这些路径无法安全撤回，保持现状': 'These paths can’t be restored safely, and stay as they are',
-  '这些文件已按 git 里的内容还原，换行符可能与原来不同':
-    'These files were restored from git; their line endings may differ',
+  '这些文件已按 git 里的内容还原，换行符或由 git 过滤器改写的内容可能与原来不同':
+    'These files were restored from git; their line endings, or what a git filter changes in them, may differ',
   '本轮新建、移动或删除的分支保持现状': 'Branches that this turn made, moved or deleted stay as they are',
   '撤回后仍与回合开始不一致（未能还原）': 'These could not be restored',
   '本轮 HEAD 变过且退不回去（回合开始提交已不在当前历史里）：工作区已回到回合开始的样子，但提交里的改动没有被撤回，要彻底退回请在仓库里自行处理':

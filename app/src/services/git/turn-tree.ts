@@ -210,7 +210,7 @@ function stepTo({ path, id, kind, mode, size }: TreeFile, differs: boolean): Res
   return { path, wanted: { id, mode }, isBack }
 }
 
-/** Git writes permissions and line ends as it is configured to. Answers the files whose line ends can't be told. */
+/** Git writes permissions and line ends as it is configured to. Answers the files that are not as they were all the same. */
 async function restoreFacts(
   disk: UndoDisk,
   waiting: ReadonlyMap<string, string>,
@@ -228,14 +228,14 @@ async function restoreFacts(
   return inexact
 }
 
-/** False when the size lies between those of the two kinds of line end: the file had both. */
+/** False when neither kind of line end gives the size: the file had both, or a filter such as nbstripout changes it. */
 async function turnLineEnds(disk: UndoDisk, path: string, now: Found, size: number): Promise<boolean> {
   if (now.size > WORKTREE_SNAPSHOT_MAX_BYTES) return false
   const text = (await disk.read(path, now.size + 1)).toString('latin1')
   const [unix = '', dos = ''] = ['\n', '\r\n'].map((end) => text.replace(/\r?\n/g, end))
   const fitting = [unix, dos].find(({ length }) => length === size)
   if (fitting !== undefined) await disk.write(path, Buffer.from(fitting, 'latin1'))
-  return size <= unix.length || size >= dos.length
+  return fitting !== undefined
 }
 
 // ---- What git alone has --------------------------------------------------------------------------------------------

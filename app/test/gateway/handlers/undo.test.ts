@@ -230,6 +230,21 @@ test('a commit that went into another branch is reverted there, and one that can
   expect(get('a.txt')).toBe('start\n')
 })
 
+test('a file whose committed text lacks what the user had in it is not called restored without a word', async () => {
+  const { root, git, put, commit, start } = openWorkspace('a repository')
+  git('config', 'filter.strip.clean', 'grep -v output')
+  put('.gitattributes', '*.ipynb filter=strip\n')
+  put('a.ipynb', 'code\noutput\n')
+  utimesSync(join(root, 'a.ipynb'), 1, 1)
+  commit()
+  const { begin, checkpoint, call, rollback } = start()
+  await begin()
+  await checkpoint({ fullSnapshot: true })
+  put('a.ipynb', 'changed by a command')
+  await call('undo.turn_finalize')
+  expect((await rollback()).remarks).toContain('由 git 过滤器改写的内容可能与原来不同：a.ipynb')
+})
+
 test.each(repositories)('what the user did after a turn is not taken back with it: %s', async (place) => {
   const { git, put, get, commit, look, start } = openWorkspace(place)
   commit('turn.txt', 'both.txt', 'user.txt', 'staged.txt')
