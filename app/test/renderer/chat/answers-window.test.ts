@@ -102,7 +102,8 @@ test("a link opens in the system's browser, and the window stays where it is", a
   const bin = tempDir()
   const opened = join(bin, 'opened')
   writeFileSync(join(bin, 'xdg-open'), `#!/bin/sh\necho "$1" >> '${opened}'\n`, { mode: 0o755 })
-  const { page } = await startDesktop([{ text: '见[文档](https://docs.test/a?b=1&c=2)' }], {
+  const withoutEnd = '，'.repeat(30_000) // as from a model that has lost its way: the page must not stand still
+  const { page } = await startDesktop([{ text: `${withoutEnd}\n\n见[文档](https://docs.test/a?b=1&c=2)` }], {
     env: { PATH: `${bin}:${process.env.PATH}` },
   })
   await started(page)

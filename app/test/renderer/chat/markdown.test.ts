@@ -19,6 +19,7 @@ test.each([
       '<tr><td style="text-align:center">1 | 2</td><td><strong>x</strong></td></tr><tr><td style="text-align:center">y</td><td></td></tr>',
     )}\n<p>after</p>`,
   ],
+  ['|a'.repeat(600) + '\n' + '|-'.repeat(600), `<p>${'|a'.repeat(600)}<br>${'|-'.repeat(600)}</p>`],
   ['> a\n> - b\nc', '<blockquote>a - b</blockquote>\n<p>c</p>'],
   ['3. c\n7) d\n- e', '<ol><li value="3">c</li><li value="7">d</li></ol>\n<ul><li>e</li></ul>'],
   ['1. a\n\n1. b\n\n* * *', '<ol><li value="1">a</li><li>b</li></ol>\n<hr>'],

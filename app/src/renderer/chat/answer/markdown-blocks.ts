@@ -79,6 +79,9 @@ export function scanAnswerBlocks(source: string): AnswerBlock[] {
 
 // ---- Tables ------------------------------------------------------------------------------------------------------
 
+/** A model that has lost its way writes cells without end, and so many columns hold the page up for minutes. */
+const MAX_TABLE_COLUMNS = 500
+
 const splitAnswerTableRow = (line: string) =>
   line
     .trim()
@@ -88,8 +91,10 @@ const splitAnswerTableRow = (line: string) =>
 
 const isAnswerTableSeparator = (line: string) => splitAnswerTableRow(line).every((cell) => /^:?-+:?$/.test(cell))
 
-const isTableHeader = (lines: readonly string[], at: number) =>
-  lines[at]!.includes('|') && isAnswerTableSeparator(lines[at + 1] ?? '')
+function isTableHeader(lines: readonly string[], at: number) {
+  const columns = lines[at]!.split('|', MAX_TABLE_COLUMNS + 1).length
+  return columns > 1 && columns <= MAX_TABLE_COLUMNS && isAnswerTableSeparator(lines[at + 1] ?? '')
+}
 
 function alignOf(cell: string): AnswerAlign {
   if (cell.endsWith(':')) return cell.startsWith(':') ? 'center' : 'right'
