@@ -3,7 +3,7 @@ import { CHANNEL_RUNTIME_TOOL_NAMES, toolsByNames } from '../../agent/catalog/gr
 import type { ToolArgs } from '../../agent/catalog/tool-names.ts'
 import { runMainTurn } from '../../agent/turn/main-turn.ts'
 import { assertCoreReady, userError } from '../../agent/turn/turn-model.ts'
-import { trimmed } from '../../foundation/base/unknown-value.ts'
+import { codeOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { bindSessionWorkspace, isReusableSessionRow } from '../../gateway/session-workspace-bind.ts'
 import type { Services } from '../services.ts'
 import { type FetchedAttachment, prepareAttachments } from './attachments.ts'
@@ -12,6 +12,7 @@ import type { InboundMessage } from './wecom/client.ts'
 import { type ChannelConversation, switchWorkspace } from './workspace-switch.ts'
 
 export const CHANNEL_ABORTED_NOTE = '（频道任务已中止）'
+const FOLDER_GONE = '这个对话所在的项目文件夹已经不在电脑上了，对话已切回频道的默认工作空间。请把这条消息再发一次。'
 
 export interface ChannelTurnContext extends Omit<InboundMessage, 'reply' | 'attachments'> {
   channelId: string
@@ -99,6 +100,11 @@ export async function runChannelTurn(deps: ChannelTurnDeps, message: ChannelTurn
       abortedNote: CHANNEL_ABORTED_NOTE,
     })
     return content
+  } catch (error) {
+    if (codeOf(error) !== 'WORKSPACE_MISSING' || workspacePath === (channel.workspacePath ?? '')) throw error
+    // Nobody in the chat could move it: without its folder no turn begins.
+    store.setConversationWorkspace(channelId, conversationKey, '')
+    throw userError(FOLDER_GONE)
   } finally {
     notify() // a turn that failed has stored its message too
   }

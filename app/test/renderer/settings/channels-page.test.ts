@@ -1,6 +1,6 @@
 // A chat channel in the real program: set up in the settings, written to by the service, and shown in the window.
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, readFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { ChatBody, ScriptedAnswer } from '../../fixtures/agent/model-service.ts'
@@ -115,6 +115,12 @@ test('a channel is set up, answers its chats in sessions and workspaces of their
   await chat(textFrom('ann', 'and I'), write('e'), { text: 'too' })
   const filesIn = (folder: string) => [...'abcde'].filter((name) => existsSync(join(folder, name))).join('')
   expect([app.project, other, app.workspace].map(filesIn)).toEqual(['a', 'bc', 'de'])
+
+  // A project that is gone holds nobody: from the chat it could not be left.
+  await chat(textFrom('bob', 'there again'), switchTo('OTHER'), { text: 'there' })
+  rmSync(other, { recursive: true })
+  expect((await chat(textFrom('bob', 'and now?'))).answer).toContain('已切回频道的默认工作空间')
+  expect((await chat(textFrom('bob', 'and now?'), { text: 'here' })).answer).toBe('here')
   expect(wecom.sent('aibot_subscribe')).toHaveLength(3)
 
   await page.click('#channels-push-channel button')
