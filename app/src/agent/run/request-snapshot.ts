@@ -92,9 +92,15 @@ export function resolveSnapshotLimits(userDataPath?: string | null, tierId?: str
   return Object.fromEntries(SNAPSHOT_LIMIT_KEYS.map((key) => [key, limits[key]])) as unknown as SnapshotLimits
 }
 
+/** Only their size: the user is promised that what a camera or the screen shows is not stored. */
+function withoutPixels(key: string, value: unknown) {
+  const isAddress = (key === 'url' || key === 'image_url') && typeof value === 'string' && /^data:/i.test(value)
+  return isAddress ? `${value.slice(0, value.indexOf(',') + 1)}（${value.length} 字符）` : value
+}
+
 function jsonOf(value: unknown): string {
   try {
-    return JSON.stringify(value) ?? 'null'
+    return JSON.stringify(value, withoutPixels) ?? 'null'
   } catch {
     return 'null'
   }

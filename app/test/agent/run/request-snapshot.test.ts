@@ -46,6 +46,13 @@ test('a row holds the request whole, and says how large it was', () => {
   expect(bare).toMatchObject({ toolsNames: null, toolsJson: null, toolsHash: null })
 })
 
+test('a picture leaves its size behind, and none of its pixels', () => {
+  const url = `data:image/jpeg;base64,${'/9j/'.repeat(100)}`
+  const seen: ChatMessage = { role: 'user', content: [{ type: 'image_url', image_url: { url } }] }
+  const row = build({ body: { messages: [seen] } })!
+  expect(JSON.parse(row.messagesJson)[0].content[0].image_url.url).toBe('data:image/jpeg;base64,（423 字符）')
+})
+
 test('texts above their caps leave their size and hash behind', () => {
   const whole = build({}, { requestSnapshotMaxMessagesChars: messagesJson.length })!
   expect(whole.truncated).toBe(false)
