@@ -4,6 +4,7 @@ import { cloneHistoryMessages, type StoredMessage } from '../../agent/context/se
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { packMessageMeta } from '../../foundation/messages/message-meta.ts'
 import { GOAL_CONTINUE_USER_PREFIX } from '../../foundation/messages/message-text.ts'
+import { isRemoteWorkspacePath } from '../../foundation/workspace/target.ts'
 import { appendBubble, appendUserTurn } from '../chat/bubbles/bubbles.ts'
 import { formatModelFooterLabel } from '../chat/bubbles/turn-facts.ts'
 import { finalizeUserTurnFooter, findUserTurnElement } from '../chat/bubbles/turn-footer.ts'
@@ -15,12 +16,14 @@ import type { PreparedUserContent } from '../composer/attachments/outgoing-conte
 import { processAttachmentsForSend } from '../composer/attachments/outgoing-content.ts'
 import type { PendingAttachment } from '../composer/attachments/pending-attachment.ts'
 import { cloneAttachmentSnapshot, revokeAttachmentPreview } from '../composer/attachments/pending-attachment.ts'
+import { bridge } from '../core/bridge.ts'
 import { gatewayCall } from '../core/gateway.ts'
 import type { ViewMessage, ViewMessageMeta } from '../sessions/chat-state.ts'
 import { canMutateViewMessages, currentSessionId, messages } from '../sessions/chat-state.ts'
 import { getPendingAttachments } from '../sessions/composer-drafts.ts'
 import { sessionListTitle } from '../sessions/list/session-title.ts'
 import { invalidateSessionMessageCache } from '../sessions/message-cache.ts'
+import { resolveSessionWorkspacePathSync } from '../sessions/session-workspace.ts'
 import { storeViewMessage } from './records/run-records.ts'
 import { finalizeTurnUndo } from './records/turn-undo.ts'
 import type { SendTurnState } from './turn-state.ts'
@@ -69,7 +72,7 @@ export async function prepareSendUserTurn(
 
   let prepared = plainContent(text)
   try {
-    if (attachments.length) prepared = await takeAttachments(text, given, attachments)
+    if (attachments.length) prepared = await takeAttachments(sessionId, text, given, attachments)
   } catch (error) {
     if (sessionId === currentSessionId) appendBubble('assistant', `附件处理失败：${messageOf(error)}`, { error: true })
     focusChatInput()
@@ -89,14 +92,32 @@ export async function prepareSendUserTurn(
   return { userMessage, prepared, historyMessages: cloneHistoryMessages(messages), storedId }
 }
 
-function takeAttachments(text: string, given: PendingAttachment[], snapshot: PendingAttachment[]) {
+async function takeAttachments(
+  sessionId: string,
+  text: string,
+  given: PendingAttachment[],
+  snapshot: PendingAttachment[],
+) {
   for (const attachment of snapshot) revokeAttachmentPreview(attachment)
   // A queued send brings its own: what the composer holds by now belongs to the next message.
   if (given === getPendingAttachments()) {
     given.length = 0
     renderAttachmentChips()
   }
+  await bringToHost(sessionId, snapshot)
   return processAttachmentsForSend(text, snapshot)
+}
+
+/** What was attached before the session got its SSH host lies on this machine, where the agent would not find it. */
+async function bringToHost(sessionId: string, attachments: PendingAttachment[]) {
+  if (!isRemoteWorkspacePath(resolveSessionWorkspacePathSync(sessionId))) return
+  for (const attachment of attachments) {
+    const { path, remote, originalName } = attachment
+    if (!path || remote) continue
+    // Of an older message, taken back, nobody knows whether it lies there already.
+    const [staged] = (await bridge.stageFiles?.([path], { sessionId }).catch(() => [])) ?? []
+    if (staged) Object.assign(attachment, staged, { originalName })
+  }
 }
 
 async function storeUserMessage(sessionId: string, message: ViewMessage): Promise<number | null> {

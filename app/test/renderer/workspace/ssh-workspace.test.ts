@@ -70,7 +70,12 @@ testSsh('a folder on a server is worked in as one of this machine', async () => 
     return toolResults(toolCalls.length)
   }
 
-  // Connect, trust the key, pick a folder, watch the deployment.
+  // Attach a file, connect, trust the key, pick a folder, watch the deployment.
+  const chooser = page.waitForEvent('filechooser')
+  await page.click('#btn-upload-file')
+  writeFileSync(join(app.home, 'rates.csv'), '7,19\n')
+  await (await chooser).setFiles(join(app.home, 'rates.csv'))
+  await page.waitForSelector('.attachment-name')
   expect(await page.isVisible('#side-tab-ssh')).toBe(false)
   await page.click('#composer-workspace-trigger')
   await page.click('[data-workspace-action=ssh]')
@@ -115,6 +120,8 @@ testSsh('a folder on a server is worked in as one of this machine', async () => 
   expect(found).toContain('src/tax.py')
   expect(ran).toContain(`rate checked in ${worktree}`)
   expect([taxIn(worktree), taxIn(repository)]).toEqual([TAX.replace('7', '19'), TAX])
+  const attached = expect.stringMatching(/-rates\.csv$/)
+  expect(readdirSync(join(host.home, '.zolvar/attachments'))).toEqual([attached]) // where the agent works
   await page.hover('.msg-turn')
   await page.click('[data-action=withdraw]')
   await until(() => [taxIn(worktree), existsSync(join(worktree, 'made.log'))]).toEqual([TAX, false])

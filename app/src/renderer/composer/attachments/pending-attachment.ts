@@ -15,6 +15,8 @@ export interface PendingAttachment {
   workspaceRelative?: string
   size: number
   mime?: string
+  /** The library is that of an SSH host. */
+  remote?: true
   // The rest lives in the page only.
   previewUrl?: string | null
   _base64?: string
@@ -40,13 +42,25 @@ export const agentAttachmentPath = ({ workspaceRelative, path }: PendingAttachme
 
 export function cloneAttachmentSnapshot(list: readonly PendingAttachment[] = []): PendingAttachment[] {
   return list.map(
-    ({ path, workspaceRelative, absolutePath, originalName, size, mime, previewUrl, _pasteBase64, _base64 }) => ({
+    ({
       path,
       workspaceRelative,
       absolutePath,
       originalName,
       size,
       mime,
+      remote,
+      previewUrl,
+      _pasteBase64,
+      _base64,
+    }) => ({
+      path,
+      workspaceRelative,
+      absolutePath,
+      originalName,
+      size,
+      mime,
+      ...(remote && { remote }),
       previewUrl,
       _pasteBase64,
       _base64,
