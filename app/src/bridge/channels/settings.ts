@@ -17,7 +17,9 @@ export const SETTINGS_CHANNELS = {
   syncModelSettings: request<EditedSettings, ApplyModelSettingsResult>()('model:sync-settings', {
     web: { call: 'desktop.save_model_settings', as: 'settings' },
   }),
-  getModelSettingsFromMain: request<void, ModelSettings>()('model:get-settings', { web: 'page' }),
+  getModelSettingsFromMain: request<void, ModelSettings>()('model:get-settings', {
+    web: { call: 'desktop.get_model_settings' },
+  }),
   syncAgentLimits: request<LimitsByTier, { ok: true }>()('agent:sync-limits', DESKTOP_ONLY),
   getAgentLimitsFromMain: request<void, LimitsByTier>()('agent:get-limits', DESKTOP_ONLY),
   syncRuntimeByTier: request<RuntimeByTier, { ok: true }>()('model:sync-runtime-by-tier', DESKTOP_ONLY),

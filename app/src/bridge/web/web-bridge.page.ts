@@ -93,7 +93,7 @@ async function getVersion(): Promise<string> {
   }
 }
 
-export function buildWebBridge({ token, modelSettings, coreReady, ...atLoad }: ShimInputs): Bridge {
+export function buildWebBridge({ token, coreReady, ...atLoad }: ShimInputs): Bridge {
   const link = connectToServer(token)
   const methods = Object.entries(CHANNELS).map(([name, row]) => [name, methodOf(link, row)])
   const server: Bridge = Object.fromEntries(methods.filter(([, method]) => method))
@@ -120,7 +120,6 @@ export function buildWebBridge({ token, modelSettings, coreReady, ...atLoad }: S
       workspacePath
         ? { kind: 'local', workspacePath, displayPath: workspacePath, sshConnected: false, activeSessionId: null }
         : null,
-    getModelSettingsFromMain: async () => modelSettings,
     addTokens: async () => undefined, // only a desktop keeps totals
     rendererFreezeBeat() {},
     ...createWebUpdateMethods(() => link.agentCall(CHECK_UPDATE_CALL) as Promise<PackageCheck>),

@@ -1,5 +1,4 @@
 // What a page in a browser and its server agree on, beside the calls that the table of channels names.
-import type { ModelSettings } from '../../foundation/settings/model-settings.ts'
 import type { HostPermissions } from '../../gateway/sandbox/host-permissions.ts'
 
 export const GATEWAY_SOCKET_PATH = '/gateway'
@@ -13,7 +12,6 @@ export interface ShimInputs {
   token: string
   /** Empty for none. */
   workspacePath: string
-  modelSettings: ModelSettings
   coreReady: boolean
   permissions: HostPermissions
 }

@@ -106,6 +106,7 @@ function createSettingsCalls(deps: DesktopTurnDeps) {
       return saved
     },
 
+    'desktop.get_model_settings': () => loadModelSettings(userData),
     'desktop.save_model_settings'({ settings }) {
       const result = applyModelSettings({ userData, settings, gateway, mobileBridge, agentService, log: log.info })
       log.info(result.ok ? `浏览器版保存模型设置：saved=${result.saved}` : '浏览器版保存模型设置失败')

@@ -37,7 +37,7 @@ function mountOf(pathname: string) {
   return pathname === FAVICON_PATH ? 'icon' : null
 }
 
-/** The inputs hold keys: they stay inside the function, where no other script of the page can read them. */
+/** The inputs hold the token: they stay inside the function, where no other script of the page can read them. */
 const buildShim = (inputs: ShimInputs) =>
   `((SHIM_INPUTS) => {\n${readInjectedScript('web-shim')}})(${JSON.stringify(inputs)})\n`
 

@@ -3,7 +3,6 @@ import { isIPv6 } from 'node:net'
 import { MobileBridge } from '../../entrances/mobile/mobile-bridge.ts'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
-import { loadModelSettings } from '../../foundation/settings/model-settings.ts'
 import { createDesktopTurn, type DesktopTurnDeps } from './desktop-turn.ts'
 import { APP_PATH, createDesktopUi } from './desktop-ui.ts'
 
@@ -23,11 +22,10 @@ async function listen(bridge: MobileBridge) {
   }
 }
 
-function readShimInputs({ gateway, userData, coreBridge }: WebUiDeps) {
+function readShimInputs({ gateway, coreBridge }: WebUiDeps) {
   const { kind, workspacePath } = gateway.getWorkspace()
   return {
     workspacePath: (kind === 'local' && workspacePath) || '',
-    modelSettings: loadModelSettings(userData),
     coreReady: coreBridge?.isReady() ?? false,
     permissions: gateway.getPermissions(),
   }

@@ -29,7 +29,7 @@ test('nothing is read or done without the token, or from another origin', async 
     ] as const) {
       const answer = await ask(port, path + query, { method: 'POST', headers })
       expect([answer.status, answer.headers['set-cookie']], path + query).toEqual([status, undefined])
-      expect(answer.body).not.toContain('test-key')
+      expect(answer.body).not.toContain(token)
     }
 
   for (const [path, headers, status] of [
@@ -51,7 +51,7 @@ test('nothing is read or done without the token, or from another origin', async 
     'content-security-policy': expect.stringContaining("frame-ancestors 'none'"),
   })
   const shim = await ask(port, '/app/__desktop-shim.js?token=stale', { headers: { cookie: `a=b; ${cookie}` } })
-  expect(shim.body).toContain('test-key')
+  expect(shim.body).toContain(token)
   expect(shim.headers).toMatchObject({ 'cross-origin-resource-policy': 'same-origin', 'cache-control': 'no-store' })
   expect((await ask(port, '/app?token=x', { headers: { cookie } })).headers.location).toBe('/app/?token=x')
   expect((await ask(port, '/favicon.ico')).headers['content-type']).toBe('image/png')

@@ -156,6 +156,10 @@ test('from no model to a turn and its undo, in a folder of the server; no page o
   await addModel(page, 'from-the-page')
   const { customModels } = JSON.parse(readFileSync(join(server.userData, 'model-settings.json'), 'utf8'))
   expect(customModels).toMatchObject([{ name: MODEL_NAME }, { name: 'from-the-page' }, { name: 'from-the-tab' }])
+  // Nor does it take up its settings of long ago again, when the user comes back to it.
+  await page.evaluate(() => dispatchEvent(new Event('focus')))
+  await addModel(page, 'the-last')
+  await until(() => page.textContent('#defined-model-list')).toMatch(/from-the-page.*from-the-tab.*the-last/s)
 
   await server.quit()
   await page.waitForSelector('.history-list-stale-hint')
