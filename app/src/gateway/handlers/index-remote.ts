@@ -1,6 +1,7 @@
 // Gets the core of the call's SSH host ready for index calls.
 
 import { codeOf, messageOf } from '../../foundation/base/unknown-value.ts'
+import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../handler-deps.ts'
 import type { RemoteCodebaseContext } from '../index/index-context.ts'
 import type { ReadinessWait } from '../index/remote-index-core.ts'
@@ -8,6 +9,8 @@ import type { IndexParams } from './codebase.ts'
 
 const REMOTE_INDEX_PREP_TIMEOUT_MS = 45_000
 const CONFIGURE_ATTEMPTS = 3
+/** Enough to start an agent again. Its first deployment may take minutes, and the turn can do without. */
+const HEAL_LIMIT_MS = 10_000
 const AFTER_HEAL: ReadinessWait = { timeoutMs: 25_000, maxConfigureRetries: 2 }
 
 /** A missing core does not come back with a new connection, and one that is starting would be killed by it. */
@@ -51,7 +54,10 @@ export function createIndexRemoteHandlers(deps: RpcHandlerDeps) {
       const healing = ctx.healRemoteAgentTransport({ reason: 'prep_wait_ready', workspace })
       if (!healing) return first
 
-      const heal = await healing.catch((error) => ({ ok: false as const, error: messageOf(error) }))
+      const heal = await withTimeout(healing, HEAL_LIMIT_MS).catch((error) => ({
+        ok: false as const,
+        error: messageOf(error),
+      }))
       if (!heal.ok) return { ...first, healAttempted: true, heal }
       const second = await waitOnce(context, {
         timeoutMs: Math.min(wait.timeoutMs, AFTER_HEAL.timeoutMs),

@@ -1,6 +1,6 @@
 // The index methods for a workspace on an SSH host, whose agent is played by a script.
 import { execSync } from 'node:child_process'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { codedError } from '../../../src/foundation/base/coded-error.ts'
 import type { RpcHandlerContext } from '../../../src/gateway/handler-context.ts'
 import { createRpcHandlers } from '../../../src/gateway/rpc.ts'
@@ -79,6 +79,16 @@ test('a channel that is down is healed once', async () => {
     healed: true,
     workspaceRoot: '/srv/app',
   })
+})
+
+test('a turn does not wait for a deployment that takes minutes', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const ping = () => Promise.reject(codedError('REMOTE_AGENT_NOT_READY', '未就绪'))
+  const { handlers } = onHost({ 'index.ping': ping }, { healRemoteAgentTransport: () => new Promise(() => {}) })
+  const answer = handlers['index.remote_wait_ready']({})
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(await answer).toMatchObject({ ok: false, healAttempted: true })
 })
 
 test('a core without the start method builds in one call, which runs only once', async () => {

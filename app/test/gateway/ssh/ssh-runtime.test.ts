@@ -156,8 +156,8 @@ testSsh('a turn that brings up the agent of its host cuts no call on the host th
   busy.catch(() => {})
 
   const scope = { runWorkspaceRoot: buildSshUri(own.targetOf('')) }
-  expect(await gateway.invokeRpc('index.remote_wait_ready', scope)).toMatchObject({
-    healed: true,
+  await until(() => gateway.invokeRpc('index.remote_wait_ready', scope)).toMatchObject({
+    ok: true,
     workspaceRoot: own.home,
   })
   writeFileSync(join(shown.home, 'ready'), '')
