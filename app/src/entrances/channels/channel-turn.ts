@@ -13,6 +13,7 @@ import { type ChannelConversation, switchWorkspace } from './workspace-switch.ts
 
 export const CHANNEL_ABORTED_NOTE = '（频道任务已中止）'
 const FOLDER_GONE = '这个对话所在的项目文件夹已经不在电脑上了，对话已切回频道的默认工作空间。请把这条消息再发一次。'
+const DEFAULT_GONE = '频道的默认工作空间已经不在电脑上了，请在电脑端的「设置 → 频道」里另选一个。'
 
 export interface ChannelTurnContext extends Omit<InboundMessage, 'reply' | 'attachments'> {
   channelId: string
@@ -101,7 +102,8 @@ export async function runChannelTurn(deps: ChannelTurnDeps, message: ChannelTurn
     })
     return content
   } catch (error) {
-    if (codeOf(error) !== 'WORKSPACE_MISSING' || workspacePath === (channel.workspacePath ?? '')) throw error
+    if (codeOf(error) !== 'WORKSPACE_MISSING') throw error
+    if (workspacePath === (channel.workspacePath ?? '')) throw userError(DEFAULT_GONE)
     // Nobody in the chat could move it: without its folder no turn begins.
     store.setConversationWorkspace(channelId, conversationKey, '')
     throw userError(FOLDER_GONE)

@@ -121,6 +121,12 @@ test('a channel is set up, answers its chats in sessions and workspaces of their
   rmSync(other, { recursive: true })
   expect((await chat(textFrom('bob', 'and now?'))).answer).toContain('已切回频道的默认工作空间')
   expect((await chat(textFrom('bob', 'and now?'), { text: 'here' })).answer).toBe('here')
+  const setDefault = (workspacePath: string) =>
+    page.evaluate(`zolvia.channelsList().then(({ channels: [{ id }] }) =>
+      zolvia.channelsUpdate({ id, workspacePath: ${JSON.stringify(workspacePath)} }))`)
+  await setDefault(other)
+  expect((await chat(textFrom('bob', 'and now?'))).answer).toContain('请在电脑端的「设置 → 频道」里另选一个')
+  await setDefault('')
   expect(wecom.sent('aibot_subscribe')).toHaveLength(3)
 
   await page.click('#channels-push-channel button')
