@@ -22,26 +22,33 @@ import {
   anyActiveRunUsesRemote,
   applySessionWorkspace,
   rememberSessionWorkspacePath,
+  resolveSessionWorkspacePath,
   resolveSessionWorkspacePathSync,
 } from './session-workspace.ts'
 import { abandonSessionSwitch, rememberSessionWindowOnLeave, whileSessionChanges } from './switch-session.ts'
 import { activateSessionViewState } from './view-state.ts'
 
+export interface NewSessionOptions {
+  title?: string
+  /** Gives the session its model, and its workspace when no path is named. Absent: the one in view. */
+  parentId?: string
+}
+
 /**
- * Without a path the session inherits the workspace that the view shows; null or '' leaves it unbound. Answers its id,
- * or null after a failure. It gets its row in the list with its first message.
+ * Without a path the session inherits its workspace; null or '' leaves it unbound. Answers its id, or null after a
+ * failure. It gets its row in the list with its first message.
  */
 export async function createNewSession(
   workspacePath?: string | null,
-  { title }: { title?: string } = {},
+  { title, parentId }: NewSessionOptions = {},
 ): Promise<string | null> {
   if (!gwState.authed) return null
-  const target = (workspacePath === undefined ? inheritedWorkspacePath() : workspacePath)?.trim() || null
+  const target = (workspacePath === undefined ? await inheritedWorkspacePath(parentId) : workspacePath)?.trim() || null
   return whileSessionChanges(async () => {
     try {
       // The view is left alone until the ledger has accepted the session.
       const session = await gatewayCall('memory.session_create', { workspacePath: target, title })
-      await showNewSession(session.id, session.workspacePath)
+      await showNewSession(session.id, session.workspacePath, parentId)
       return session.id
     } catch (error) {
       console.error('新建对话失败:', error)
@@ -57,15 +64,18 @@ export async function startNewChat(workspacePath: string | null) {
   if (unsent) putBackComposerContent(currentSessionId, unsent)
 }
 
-const inheritedWorkspacePath = () => activeViewSessionWorkspacePath ?? resolveSessionWorkspacePathSync(currentSessionId)
+const inheritedWorkspacePath = async (parentId?: string) =>
+  parentId
+    ? resolveSessionWorkspacePath(parentId)
+    : (activeViewSessionWorkspacePath ?? resolveSessionWorkspacePathSync(currentSessionId))
 
-async function showNewSession(sessionId: string, workspacePath: string | null) {
+async function showNewSession(sessionId: string, workspacePath: string | null, parentId?: string) {
   const previous = currentSessionId
   if (!isChatLoadingPlaceholder()) captureSessionScrollPosition(previous, { force: true })
   stopTtsPlayback()
   const switchGen = abandonSessionSwitch()
   rememberSessionWindowOnLeave(previous)
-  const modelPick = loadComposerModelPickForSession(previous)
+  const modelPick = loadComposerModelPickForSession(parentId || previous)
 
   rememberSessionWorkspacePath(sessionId, workspacePath)
   setCurrentSessionId(sessionId)

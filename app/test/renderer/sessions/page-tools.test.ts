@@ -91,6 +91,9 @@ test('the model opens a new session and hands it a task', async () => {
   mkdirSync(elsewhere)
   const other = await seedSession(page, 'other', { workspacePath: elsewhere })
   const first = await seedSession(page, 'first', { workspacePath: project })
+  const picksKey = 'zolvar.composer.modelBySession.v1'
+  const picks = { [first]: { autoMode: false, selection: 'custom:test-model' }, [other]: { autoMode: true } }
+  await page.evaluate(([key, value]) => localStorage.setItem(key!, value!), [picksKey, JSON.stringify(picks)])
   await reload(page)
 
   expect(await callTool('session_new', { workspacePath: ' ' })).toContain('workspacePath 不能是空字符串')
@@ -105,7 +108,7 @@ test('the model opens a new session and hands it a task', async () => {
     (await ledger(page, 'memory.session_get', { sessionId: await viewedSession(page) }))?.workspacePath
   expect(await workspaceInView()).toBe(project)
 
-  // Whatever the user looks at meanwhile, it inherits the folder of the conversation that asked.
+  // Whatever the user looks at meanwhile, it inherits the folder and the model of the conversation that asked.
   const left = Promise.withResolvers<void>()
   const asked = model.received(model.requests.length + 1)
   const inBackground = callTool('session_new', {}, left.promise)
@@ -116,6 +119,8 @@ test('the model opens a new session and hands it a task', async () => {
   expect(await inBackground).toMatch(/"ok":\s*true/)
   expect(await viewedSession(page)).not.toBe(other)
   expect(await workspaceInView()).toBe(project)
+  const stored = await page.evaluate((key) => localStorage.getItem(key), picksKey)
+  expect(JSON.parse(stored!)[await viewedSession(page)]).toMatchObject({ selection: 'custom:test-model' })
 
   const missing = callTool('session_new', { workspacePath: join(home, 'missing'), prompt: '不该发出' })
   await page.locator('#sandbox-approval-host').getByRole('button', { name: '允许' }).click()

@@ -26,9 +26,9 @@ function dispatchPrompt(prompt: string, sessionId: string): Promise<string | und
 export async function createSessionFromTool(args: ToolArgs, callerId: string) {
   const asked = isGiven(args.workspacePath) ? trimmed(args.workspacePath) : undefined
   if (asked === '') return { error: 'workspacePath 不能是空字符串；想沿用当前工作空间就省略该参数' }
-  // The view may show another conversation by now, which works in another folder.
-  const workspace = asked ?? (callerId ? await resolveSessionWorkspacePath(callerId) : undefined)
-  const sessionId = await showUnasked(() => createNewSession(workspace, { title: trimmed(args.title) }))
+  // The view may show another conversation by now, with another folder and another model.
+  const inherits = { title: trimmed(args.title), parentId: callerId }
+  const sessionId = await showUnasked(() => createNewSession(asked, inherits))
   if (!sessionId)
     return {
       error:
