@@ -96,6 +96,7 @@ test('what git ignores, secrets and links are left out, and odd files are counte
     'node_modules/p/i.js',
     '.env',
     'tls.key',
+    '.bash_history',
     'data/keys.json',
   ]
   writeFiles(root, {

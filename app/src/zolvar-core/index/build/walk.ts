@@ -11,9 +11,9 @@ import type { IndexKind } from '../database.ts'
 /** A home directory chosen as workspace must not fill the disk. */
 const MAX_FILES = 100_000
 
-/** Snippets go into prompts unasked, and to the embedding service. */
+/** Snippets go into prompts unasked, and to the embedding service. On a host the workspace is often the home directory. */
 const SECRET_FILE =
-  /^(\.env(?!.*\.(example|sample|template)$)|\.(npmrc|netrc|pypirc|pgpass|git-credentials)$|id_(rsa|dsa|ecdsa|ed25519)$)|\.(env|pem|key|p12|pfx)$/i
+  /^(\.env(?!.*\.(example|sample|template)$)|\.(npmrc|netrc|pypirc|pgpass|my\.cnf|git-credentials|\w+_history)$|id_(rsa|dsa|ecdsa|ed25519)$)|\.(env|pem|key|p12|pfx)$/i
 const GENERATED_FILE = /(^go\.sum|-lock\.(json|yaml)|\.lock|\.(js|mjs|cjs|ts|css)\.map)$|^\.git$|^\.DS_Store$/
 
 const COVERS: Record<IndexKind, (name: string) => boolean> = {
