@@ -53,7 +53,7 @@ test('a clarify card waits across a switch, answers the model, and goes with a s
 test('the sandbox asks on a card that names the place, and does as it is told', async () => {
   const script: ScriptedAnswer[] = []
   const { page, workspace } = await startDesktop(script)
-  const file = join(workspace, '<b>x.txt')
+  const file = join(workspace, '<b>x\u202Etxt.sh') // shown as "xhs.txt" where the mark is obeyed
   const write = call('fs_write_file', { filePath: file, content: 'x' })
   script.push(write, { text: '那就不写' }, write, { text: '写好了' })
   const card = page.getByRole('alertdialog', { name: 'Agent 想执行一次写文件操作' })
@@ -62,7 +62,7 @@ test('the sandbox asks on a card that names the place, and does as it is told', 
 
   await send(page, '写')
   const words = await card.innerText()
-  expect(words).toContain(`涉及：${file}`)
+  expect(words).toContain(`涉及：${file.replace('\u202E', '\\u{202e}')}`)
   expect(words).toContain(`所有「写文件」操作都不再询问： ${workspace}`)
   expect(await page.evaluate('document.activeElement.id')).toBe('chat-input')
   await card.getByRole('button', { name: '拒绝' }).click()

@@ -6,6 +6,7 @@ import type {
   SandboxQuestion,
 } from '../../../agent/tool-calls/renderer-tool-delegate.ts'
 import type { TurnAsker } from '../../../agent/turn/session-turns.ts'
+import { unmasked } from '../../../foundation/base/printable.ts'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { bridge } from '../../core/bridge.ts'
 import { gatewayCall } from '../../core/gateway.ts'
@@ -48,8 +49,10 @@ function askerText({ kind, name = '', sender = '' }: TurnAsker, conversation: st
 }
 
 function buildSandboxApprovalCard(request: Partial<SandboxQuestion>, conversation: string) {
-  const { tool, reason, path, covers = [], asker = { kind: 'user' } } = request
-  const detail = request.act || request.detail || ''
+  const { tool, reason, asker = { kind: 'user' } } = request
+  const detail = unmasked(request.act || request.detail || '')
+  const path = unmasked(request.path ?? '')
+  const covers = request.covers?.map(unmasked) ?? []
   const mode = request.mode || 'workspace-write'
   const category = request.category || 'write'
   const categoryLabel = labelIn(SANDBOX_CATEGORY_LABEL, category)
@@ -57,7 +60,7 @@ function buildSandboxApprovalCard(request: Partial<SandboxQuestion>, conversatio
   const title = isCommand
     ? t('approval_title_command')
     : t('approval_title', categoryLabel ?? t('approval_category_other'))
-  const who = askerText(asker, conversation)
+  const who = unmasked(askerText(asker, conversation))
   const facts = [t('approval_mode', labelIn(SANDBOX_MODE_LABEL, mode) ?? mode), tool && t('approval_tool', tool)]
   // Nobody should allow a command believing that they have seen all of it.
   const cut = detail.length - DETAIL_MAX_CHARS
