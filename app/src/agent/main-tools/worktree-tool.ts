@@ -44,7 +44,19 @@ const ACTS: Record<string, Act> = { ...LISTINGS, ...CHANGES, preview_run: (actio
 /** One text in place of the list must not read as "no choice", which applies everything. */
 const textsOf = (value: unknown) => (typeof value === 'string' && value ? [value] : listOf(value).map(textOf))
 
+const GIVES_UP = ['cleanup_run', 'remove']
+const IN_REVIEW = '这次运行的改动还在「变更」里等用户审核，没有清理：请用户在产生它的对话里应用或放弃'
+
 export function createWorktreeToolHandlers({ loadWorktreeActions, gateway }: MainToolDeps): MainToolHandlers {
+  /** Of any conversation: what its user has not looked at yet is not the agent's to put away. */
+  async function isInReview(actions: WorktreeActions, { runId, sessionId }: OfRun, path: string) {
+    const { plans } = await gateway.invokeRpc('agent.plans_in_review', {})
+    const plan = plans.find((waiting) => waiting.runId === runId?.trim() || path.split(/[\\/]/).includes(waiting.runId))
+    if (!plan) return false
+    const { changes } = await actions.previewRun({ sessionId, runId: plan.runId })
+    return changes.some(({ isApplied }) => !isApplied)
+  }
+
   return {
     async worktree(args, { sessionId, undoTurnId }) {
       const action = trimmed(args.action) || 'list'
@@ -56,7 +68,10 @@ export function createWorktreeToolHandlers({ loadWorktreeActions, gateway }: Mai
         return refusal('SANDBOX_DENIED', `当前沙箱为只读档，worktree ${action} 会改动仓库，已拒绝`)
       try {
         const run = { sessionId, undoTurnId, runId: textOf(args.runId) }
-        const result = await act(await loadWorktreeActions(), args, run)
+        const actions = await loadWorktreeActions()
+        if (GIVES_UP.includes(action) && (await isInReview(actions, run, trimmed(args.path))))
+          return refusal('RUN_IN_REVIEW', IN_REVIEW)
+        const result = await act(actions, args, run)
         return action in LISTINGS ? { action, ...result } : { ok: result.ok, action, result }
       } catch (error) {
         return { ...refusal('WORKTREE_FAILED', messageOf(error) || 'worktree 操作失败'), action }

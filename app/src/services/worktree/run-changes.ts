@@ -20,6 +20,8 @@ export interface WorktreeChange {
   baseSha: string
   /** The main checkout has changes of its own at this path: uncommitted, or made since the role began. */
   mainDirty: boolean
+  /** The main checkout has it already. */
+  isApplied?: true
   /** Several roles have changed this path. */
   conflict?: true
   conflictRoles?: string[]

@@ -8,15 +8,19 @@ import { createLocalGateway } from '../../../src/gateway/local-gateway.ts'
 import { createSessionCopyActions } from '../../../src/gateway/worktree/session-copy-actions.ts'
 import { createWorktreeActions } from '../../../src/gateway/worktree/worktree-actions.ts'
 import { holdRun } from '../../../src/services/worktree/local/run-folders.ts'
+import { startCoreGateway } from '../../fixtures/agent/core-gateway.ts'
 import { toolServices } from '../../fixtures/agent/turn-services.ts'
 import { gitRepo } from '../../fixtures/files/git-repo.ts'
 import { tempDir, tempHome } from '../../fixtures/files/temp-dir.ts'
 import { writeFiles } from '../../fixtures/files/write-files.ts'
 import { workIn } from '../../services/worktree/worktree-steps.ts'
 
-function startIn(workspace: string) {
+function gatewayWithoutCore() {
   const userDataPath = join(tempHome(), 'data')
-  const gateway = createLocalGateway({ userDataPath, readableDir: join(userDataPath, 'readable'), log: () => {} })
+  return createLocalGateway({ userDataPath, readableDir: join(userDataPath, 'readable'), log: () => {} })
+}
+
+function startIn(workspace: string, gateway = gatewayWithoutCore()) {
   onTestFinished(() => gateway.turnUndo.flush())
   gateway.setSessionWorkspaceContext('s', workspace)
   const actions = createWorktreeActions(gateway)
@@ -30,7 +34,9 @@ function startIn(workspace: string) {
 
 test('the tool works in the workspace of its own session, from the copy to its clean-up', async () => {
   const { root } = gitRepo({ 'a.txt': 'a' })
-  const { tool, gateway } = startIn(root)
+  const core = await startCoreGateway()
+  onTestFinished(core.stop)
+  const { tool, gateway } = startIn(root, core.gateway)
   const path = join(root, '.zolvar/worktrees/r/fixer')
   expect(await tool({ action: 'create', runId: 'r', roleId: 'fixer' })).toMatchObject({ ok: true, result: { path } })
   expect(await tool({})).toMatchObject({ ok: true, action: 'list', worktrees: { length: 2 } })
@@ -43,6 +49,17 @@ test('the tool works in the workspace of its own session, from the copy to its c
   gateway.setPermissions({ sandboxMode: 'workspace-write' })
   expect(await tool({ action: 'apply_run', runId: 'r', paths: 'a.txt' })).toMatchObject({ result: { applied: 1 } })
   expect([readFileSync(join(root, 'a.txt'), 'utf8'), existsSync(join(root, 'b.txt'))]).toEqual(['fixed', false])
+
+  // What the user of any conversation has yet to review is not put away behind his back.
+  const { id: sessionId } = await gateway.invokeRpc('memory.session_create', {})
+  const plan = { id: 'turn', sessionId, stateSnapshot: { planRunId: 'r' } }
+  await gateway.invokeRpc('agent.run_upsert', { ...plan, status: 'pending_apply' })
+  for (const args of [
+    { action: 'cleanup_run', runId: 'r', archive: false },
+    { action: 'remove', path },
+  ])
+    expect(await tool(args)).toMatchObject({ errorCode: 'RUN_IN_REVIEW' })
+  await gateway.invokeRpc('agent.run_upsert', { ...plan, status: 'completed' })
 
   const release = holdRun(root, 'r')
   expect(await tool({ action: 'cleanup_run', runId: 'r' })).toMatchObject({ ok: false })

@@ -71,7 +71,8 @@ export async function previewRunWorktreeChanges(repoPath: string, givenRunId?: s
   for (const change of changes) {
     change.worktreePath = join(runRootOf(repoPath, runId), change.roleId)
     const isTouched = overtaken.has(change) || isMainDirtyPath(dirty, change.repoPath)
-    change.mainDirty = isTouched && !isAppliedAlready(repoPath, change)
+    if (isTouched && isAppliedAlready(repoPath, change)) change.isApplied = true
+    else change.mainDirty = isTouched
   }
   return previewOf(runId, changes)
 }
