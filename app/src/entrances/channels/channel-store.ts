@@ -130,7 +130,9 @@ export function createChannelStore({ userData, secretStorage, log }: ChannelStor
 
   function save(records: ChannelRecord[], record: ChannelRecord, patch: ChannelPatch) {
     if (patch.botId !== undefined) {
-      record.botId = required(patch.botId, 'Bot ID 必填')
+      const botId = required(patch.botId, 'Bot ID 必填')
+      // The same names are other people where another company's bot is: none of them may go on with a stranger's chat.
+      if (botId !== record.botId) Object.assign(record, { botId, conversations: new Map(), unanswered: [] })
       if (records.some((other) => other !== record && other.botId === record.botId))
         throw codedError('CHANNEL_DUPLICATE', '该 Bot ID 已存在于其他频道')
     }

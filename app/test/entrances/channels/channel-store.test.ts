@@ -30,6 +30,9 @@ test('a change that is refused leaves the file as it was', () => {
     welcomeText: 'hi',
   })
   expect(store.getChannelSecrets(id)?.secret).toBe('s')
+  store.setConversationSession(id, 'single:ann', 's1')
+  const chatsOf = (botId: string) => store.updateChannel(id, { botId }).conversationCount
+  expect([chatsOf('other'), chatsOf('of-another-company')], 'whose Ann is somebody else').toEqual([1, 0])
   expect(statSync(file).mode & 0o777).toBe(0o600)
 
   const before = readFileSync(file, 'utf8')
