@@ -97,6 +97,8 @@ testSsh('a session on an SSH host reads, writes, searches and runs as one on thi
     expect(remote, label).toEqual(local)
     expect(remote, label).toMatchObject({ answer: expected })
   }
+  const atHome = await gateway.invokeRpc('fs.write_file', { filePath: '~/a.txt', data: 'x', sessionId: 'there' })
+  expect(atHome.path).toBe(join(server.home, 'a.txt'))
   execFileSync('diff', ['-r', here, there]) // fails on the first difference
   const jobs = { sessionId: 'there', includeFinished: true }
   const { processes } = (await gateway.invokeRpc('host.proc_list', jobs)) as { processes: ProcessHandle[] }

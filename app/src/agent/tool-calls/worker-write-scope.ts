@@ -12,6 +12,7 @@ import {
   looksLikeWindowsPath,
   splitHostLocalRef,
 } from '../../foundation/workspace/host-local.ts'
+import { startsAtRemoteHome } from '../../foundation/workspace/remote-path.ts'
 import {
   buildSshUri,
   isRemoteWorkspacePath,
@@ -131,8 +132,9 @@ function remoteScope(mainRoot: string, root: string): WorkerWriteScope | null {
     root,
     mainRoot,
     map(target) {
-      if (!target.startsWith('/')) return { path: target } // relative, or marked as a path of this machine
-      const path = normalizeRemotePath(target)
+      const isAtHome = startsAtRemoteHome(target)
+      if (!target.startsWith('/') && !isAtHome) return { path: target } // marked as a path of this machine
+      const path = isAtHome ? target : normalizeRemotePath(target)
       if (isSameOrUnderPosix(root, path)) return { path }
       const main = mainRoots.find((candidate) => isSameOrUnderPosix(candidate, path))
       if (main) {
@@ -217,6 +219,7 @@ export function createCallPaths(ctx: ToolCallContext) {
     if (!isGiven(value)) return undefined
     const p = textOf(value)
     if (isLocalPathRef(p) || looksLikeWindowsPath(p) || !base || isRemoteWorkspacePath(base)) return p
+    if (scope?.remote && startsAtRemoteHome(p.trim())) return p.trim() // the host knows where that is
     const atHome = expandTilde(p)
     if (atHome !== p.trim()) return atHome // nobody means a folder named `~`
     const separator = base.includes('\\') ? '\\' : '/'
@@ -248,7 +251,8 @@ export function createCallPaths(ctx: ToolCallContext) {
     const cwd = textOf(value)
     if (!cwd) return { path: scope?.root || textOf(worktreePath) || localWorkspace() }
     if (!scope) return { path: cwd }
-    if (isLocalPathRef(cwd) || looksLikeWindowsPath(cwd) || isAbsolute(cwd)) return resolveWriteTarget(cwd)
+    const isWhole = isLocalPathRef(cwd) || looksLikeWindowsPath(cwd) || isAbsolute(cwd)
+    if (isWhole || startsAtRemoteHome(cwd.trim())) return resolveWriteTarget(cwd)
     const rest = cwd.replace(LEADING_RE, '')
     return scope.map(scope.remote ? `${scope.root}/${rest}` : join(scope.root, rest))
   }

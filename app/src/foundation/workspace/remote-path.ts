@@ -17,19 +17,31 @@ export function shellQuoteSingle(text: unknown): string {
 export const inFolder = (command: string, cwd: string | null | undefined) =>
   cwd ? `command cd ${shellQuoteSingle(normalizeRemotePath(cwd))} || exit 2\n${command}` : command
 
+export const startsAtRemoteHome = (path: string) => /^~(?:\/|$)/.test(path)
+
+/** Nobody means a folder named `~` in the workspace: whoever finds it there may remove it, and his home with it. */
+function expandRemoteHome(path: string, homeDir: string): string {
+  if (!startsAtRemoteHome(path)) return path
+  // It is asked for right after the connect.
+  if (!homeDir)
+    throw codedError('REMOTE_HOME_UNKNOWN', `远端主目录未知，无法展开 ${path}，请写绝对路径`, { retryable: true })
+  return normalizeRemotePath(homeDir) + path.slice(1)
+}
+
 /**
  * The absolute path on the host that a user, the model or a page meant; it lies in one of the roots. Relative input
- * starts at `defaultCwd`, else at the first root.
+ * starts at `defaultCwd`, else at the first root, and `~` at the home directory there.
  */
 export function resolveRemotePath(
   input: unknown,
   roots: string | readonly string[],
   defaultCwd?: string | null,
+  homeDir = '',
 ): string {
   const text = String(input ?? '').trim()
   const slashed = plainPathOf(text)
   if (!slashed) throw codedError('INVALID_PATH', '路径必填')
-  const path = slashed.replace(/^["']+|["']+$/g, '')
+  const path = expandRemoteHome(slashed.replace(/^["']+|["']+$/g, ''), homeDir)
 
   const allowed = [roots]
     .flat()

@@ -5,7 +5,7 @@ import { codedError } from '../../foundation/base/coded-error.ts'
 import type { CoreFileRead, DirEntry } from '../../foundation/core-client/core-protocol.ts'
 import { normalizeReadParams } from '../../foundation/settings/read-limits.ts'
 import { remoteAllowedRoots } from '../../foundation/workspace/path-policy.ts'
-import { resolveRemotePath } from '../../foundation/workspace/remote-path.ts'
+import { resolveRemotePath, startsAtRemoteHome } from '../../foundation/workspace/remote-path.ts'
 import { normalizeRemotePath, type SshTarget, type WorkspaceTarget } from '../../foundation/workspace/target.ts'
 import {
   type GetRemoteAgentClient,
@@ -72,6 +72,8 @@ type HostFolder = Pick<SshTarget, 'remotePath'>
 export interface RemoteFsOptions {
   /** Allowed besides the workspace. */
   roots?: readonly string[]
+  /** Of the account on the host; empty when unknown. */
+  homeDir?: string
 }
 
 /** Without the search commands `grep` and `glob` answer null. */
@@ -83,9 +85,9 @@ export interface SftpFsOptions extends RemoteFsOptions {
 export function createRemoteFsAdapter(
   ssh: SshSession,
   target: HostFolder,
-  { roots, execGrep, execGlob }: SftpFsOptions = {},
+  { execGrep, execGlob, ...places }: SftpFsOptions = {},
 ): RemoteFs {
-  const { root, resolve } = createPathRule(target, roots)
+  const { root, resolve } = createPathRule(target, places)
 
   /** Servers have no word for a path of the other kind: they say "Failure", or that there is no such file. */
   async function explained(cause: unknown, path: string, wantsFolder: boolean): Promise<unknown> {
@@ -171,9 +173,9 @@ export function createRemoteFsAdapter(
 export function createRemoteAgentFsAdapter(
   call: RemoteAgentCall,
   target: HostFolder,
-  { roots }: RemoteFsOptions = {},
+  places: RemoteFsOptions = {},
 ): RemoteFs {
-  const { root, resolve } = createPathRule(target, roots)
+  const { root, resolve } = createPathRule(target, places)
 
   const listDir: RemoteFs['listDir'] = async (dirPath) => {
     const rows = await call('fs.list_dir', { dirPath: resolve(dirPath || root) })
@@ -212,16 +214,20 @@ export function createRemoteAgentFsAdapter(
       const answer = await call('fs.mkdir', { dirPath: resolve(dirPath) })
       return { ...(answer as { ok: true; path: string }), remote: true }
     },
-    grep: async (params) => (await call('fs.grep', params)) as GrepResult,
+    async grep(params) {
+      const path = params.path && startsAtRemoteHome(params.path) ? resolve(params.path) : params.path
+      return (await call('fs.grep', { ...params, path })) as GrepResult
+    },
     glob: async (params) => (await call('fs.glob', params)) as GlobResult,
     listArtifactFiles: (limit, options) => scanRemoteArtifacts(root, listDir, limit, options),
   }
 }
 
-function createPathRule(target: HostFolder, more: readonly string[] = []) {
+function createPathRule(target: HostFolder, { roots: more = [], homeDir }: RemoteFsOptions) {
   const root = normalizeRemotePath(target.remotePath)
   const roots = [...new Set([root, ...more.filter((extra) => extra?.trim()).map(normalizeRemotePath)])]
-  const resolve = (input: string, defaultCwd?: string | null) => resolveRemotePath(input, roots, defaultCwd || root)
+  const resolve = (input: string, defaultCwd?: string | null) =>
+    resolveRemotePath(input, roots, defaultCwd || root, homeDir)
   return { root, resolve }
 }
 
@@ -265,14 +271,15 @@ export function createRemoteFsResolver({
     const target = resolveCallWorkspaceTarget()
     if (target?.kind !== 'ssh') return null
     const ssh = requireSshForCall()
-    const roots = remoteAllowedRoots(target.remotePath, ssh.getHomeDir())
+    const homeDir = ssh.getHomeDir()
+    const places = { roots: remoteAllowedRoots(target.remotePath, homeDir), homeDir }
     const info = getRemoteAgentInfo()
     if (isRemoteAgentUsable(info)) {
       const call: RemoteAgentCall = (...args) => getRemoteAgentClient(info).call(...args)
-      return createRemoteAgentFsAdapter(call, target, { roots })
+      return createRemoteAgentFsAdapter(call, target, places)
     }
     return createRemoteFsAdapter(ssh, target, {
-      roots,
+      ...places,
       execGrep: grepViaRemoteExec && ((params) => grepViaRemoteExec(cwdForCall(), params)),
       execGlob: globViaRemoteExec && ((params) => globViaRemoteExec(cwdForCall(), params)),
     })

@@ -68,8 +68,10 @@ export function createRemoteSearch({ isSshConnectedForCall, requireSshForCall }:
     const glob = globBelow(cwd, options.glob ?? '')
 
     // Relative, so that the answered paths are relative to the workspace.
-    const roots = remoteAllowedRoots(cwd, ssh.getHomeDir())
-    const targetOf = (path: string) => (path && posix.relative(cwd, resolveRemotePath(path, roots, cwd))) || '.'
+    const homeDir = ssh.getHomeDir()
+    const roots = remoteAllowedRoots(cwd, homeDir)
+    const targetOf = (path: string) =>
+      (path && posix.relative(cwd, resolveRemotePath(path, roots, cwd, homeDir))) || '.'
 
     const run = async (program: 'rg' | 'grep', words: readonly string[]): Promise<CommandResult> => {
       const lines = countOnly ? COUNT_LINES : limit * (1 + context.before + context.after)

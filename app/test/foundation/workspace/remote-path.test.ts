@@ -19,6 +19,10 @@ test('a path on the host lies in one of the roots', () => {
     ['"/tmp/out.png"', '/tmp/out.png'],
     ["''", '/srv/app'],
     ['a', '/srv/app/sub/a', '/srv/app/sub'],
+    ['~/notes.md', '/home/alice/notes.md'],
+    ['~', '/home/alice'],
+    ['~draft', '/srv/app/~draft'],
+    ['~/../bob', 'PATH_NOT_ALLOWED'],
     ['a', 'PATH_NOT_ALLOWED', '/etc'],
     ['../other', 'PATH_NOT_ALLOWED'],
     ['/srv/application', 'PATH_NOT_ALLOWED'],
@@ -26,11 +30,12 @@ test('a path on the host lies in one of the roots', () => {
     ['ssh://ann@box', 'PATH_NOT_ALLOWED'],
     ['  ', 'INVALID_PATH'],
   ] as const) {
-    const run = () => resolveRemotePath(input, roots, cwd)
+    const run = () => resolveRemotePath(input, roots, cwd, '/home/alice/')
     if (expected.startsWith('/')) expect(run(), input).toBe(expected)
     else expect(run, input).toThrow(expect.objectContaining({ code: expected }))
   }
   expect(resolveRemotePath('/any/where', '/')).toBe('/any/where')
+  expect(() => resolveRemotePath('~/a', roots)).toThrow(expect.objectContaining({ code: 'REMOTE_HOME_UNKNOWN' }))
   expect(() => resolveRemotePath('/etc', roots)).toThrow(
     expect.objectContaining({
       path: '/etc',
