@@ -7,21 +7,62 @@ import { createLocalExecutor } from '../entrances/local-executor.ts'
 import { bootPeerRuntime } from '../entrances/peer/boot.ts'
 import { createServices } from '../entrances/services.ts'
 import { outliveUpgrades } from '../foundation/base/late-pieces.ts'
+import { messageOf } from '../foundation/base/unknown-value.ts'
 import { withTimeout } from '../foundation/base/with-timeout.ts'
+import type { CoreBridge } from '../foundation/core-client/core-bridge.ts'
 import { hasDesktopKey, openDesktopSecrets } from '../foundation/home/desktop-secrets.ts'
 import { onFileMistake } from '../foundation/home/hand-written-file.ts'
 import { createSecretStorage } from '../foundation/home/secret-storage.ts'
 import { describeLocalGatewayEndpoint, isEndpointListening } from '../gateway/endpoint.ts'
+import type { LocalGateway } from '../gateway/local-gateway.ts'
 import { type BootOptions, UNAVAILABLE_CAPABILITIES } from './boot.ts'
 import type { WebUi } from './web/web-ui.ts'
 
 /** For the stopped tasks to note their end in their sessions. */
 const TASKS_END_LIMIT_MS = 3000
+const FIRST_RESTART_PAUSE_MS = 500
+const LONGEST_RESTART_PAUSE_MS = 60_000
 
 export interface HeadlessServiceOptions extends BootOptions {
   userData: string
   workspacePath: string
   core: StartingCore | null
+}
+
+interface CoreKeeper extends Pick<HeadlessServiceOptions, 'log'> {
+  gateway: Pick<LocalGateway, 'setCore'>
+  hasEnded(): boolean
+}
+
+/** Nobody is there to be asked, and without the core nothing runs. One that keeps ending is started ever more rarely. */
+function keepCoreRunning(core: CoreBridge, { gateway, log, hasEnded }: CoreKeeper) {
+  let pauseMs = FIRST_RESTART_PAUSE_MS
+  let startedAt = Date.now()
+
+  function restartSoon() {
+    if (Date.now() - startedAt > LONGEST_RESTART_PAUSE_MS) pauseMs = FIRST_RESTART_PAUSE_MS
+    setTimeout(restart, pauseMs).unref()
+    pauseMs = Math.min(2 * pauseMs, LONGEST_RESTART_PAUSE_MS)
+  }
+
+  async function restart() {
+    if (hasEnded()) return
+    startedAt = Date.now()
+    try {
+      await core.start()
+      gateway.setCore(core) // sends it its configuration
+      log.info('zolvar-core 已重新启动')
+    } catch (error) {
+      log.warn(`zolvar-core 重新启动失败：${messageOf(error)}`)
+      restartSoon()
+    }
+  }
+
+  core.onExit((lastWords) => {
+    if (hasEnded()) return
+    log.warn(lastWords)
+    restartSoon()
+  })
 }
 
 export async function assembleServices(options: HeadlessServiceOptions) {
@@ -39,6 +80,7 @@ export async function assembleServices(options: HeadlessServiceOptions) {
 
   // It grows with what has started, so that a boot that fails leaves nothing behind either.
   let stop = async () => core?.bridge.stop()
+  let hasEnded = false
   try {
     const gatewayOptions = {
       sandboxModeOverride: options.sandbox || null, // nobody can be asked here, so what it would ask about is refused
@@ -62,7 +104,10 @@ export async function assembleServices(options: HeadlessServiceOptions) {
     // All of the above was done while the core started; what follows needs it.
     const [isTaken] = await Promise.all([isEndpointListening(gateway.endpoint), core?.started])
     gateway.setWorkspace(workspacePath) // it is stored, which a boot that failed must not do
-    if (core) log.info(`zolvar-core 已启动：${core.binaryPath}`)
+    if (core) {
+      log.info(`zolvar-core 已启动：${core.binaryPath}`)
+      keepCoreRunning(core.bridge, { gateway, log, hasEnded: () => hasEnded })
+    }
     if (isTaken)
       log.warn(
         `本地 Gateway 端点 ${describeLocalGatewayEndpoint(gateway.endpoint)} 已被占用：` +
@@ -76,6 +121,7 @@ export async function assembleServices(options: HeadlessServiceOptions) {
     const booted = { ...services, workspacePath, agentService, executor, peer }
     let web: WebUi | undefined
     stop = async () => {
+      hasEnded = true
       plans?.stop()
       await withTimeout(executor.abortAll(), TASKS_END_LIMIT_MS, { mode: 'null' })
       web?.stop()

@@ -57,7 +57,8 @@ export async function awaitCore(core: StartingCore | null, deps: CoreWatchDeps):
 export function watchCore(core: CoreBridge, deps: CoreWatchDeps & { gateway: Pick<LocalGateway, 'setCore'> }) {
   async function offerRestart(reason: string) {
     const choice = await tell(deps, TEXTS.ended, reason, [TEXTS.restart, TEXTS.close])
-    if (choice !== 0 || deps.quit.hasBegun()) return
+    if (deps.quit.hasBegun()) return
+    if (choice !== 0) return offerWithNextPage(reason)
     try {
       await core.start()
       deps.gateway.setCore(core) // sends it its configuration
@@ -65,6 +66,15 @@ export function watchCore(core: CoreBridge, deps: CoreWatchDeps & { gateway: Pic
       await offerRestart(messageOf(error))
     }
   }
+
+  /** A page that crashed along with the core has taken the question with it. */
+  function offerWithNextPage(reason: string) {
+    const stop = deps.getMainWindow()?.on('loaded', () => {
+      stop?.()
+      if (!core.isReady()) void offerRestart(reason)
+    })
+  }
+
   core.onExit((lastWords) => void offerRestart(lastWords))
 }
 

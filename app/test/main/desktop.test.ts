@@ -127,7 +127,7 @@ test('the window shows while the core does not answer, and the program can end t
 })
 
 test('a core that dies is named, the rest keeps working, and it can be started again', async () => {
-  const app = await startDesktop()
+  const app = await startDesktop([{ text: 'back again' }])
   const sessionId = (await app.page.evaluate(() => zolvia.getWorkspace()))?.activeSessionId
   const readSession = () => rpc(app, 'memory.session_get', { sessionId })
 
@@ -136,9 +136,13 @@ test('a core that dies is named, the rest keeps working, and it can be started a
   expect(await readSession()).toMatchObject({ ok: false })
   expect(await rpc(app, 'fs.write_file', { filePath: 'a.txt', data: 'x' })).toMatchObject({ ok: true })
 
+  await app.page.reload() // as after a crash of the page, which takes the question with it
+  await until(() => shownTexts(app)).toContain('zolvar-core 已退出')
   await app.page.keyboard.press('Tab')
   await app.page.keyboard.press('Enter')
   await until(readSession).toMatchObject({ data: { id: sessionId } })
+  await send(app.page, 'go on')
+  await answered(app.page, 'back again')
 })
 
 test.for([

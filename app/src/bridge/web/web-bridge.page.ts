@@ -93,7 +93,7 @@ async function getVersion(): Promise<string> {
   }
 }
 
-export function buildWebBridge({ token, coreReady, ...atLoad }: ShimInputs): Bridge {
+export function buildWebBridge({ token, ...atLoad }: ShimInputs): Bridge {
   const link = connectToServer(token)
   const methods = Object.entries(CHANNELS).map(([name, row]) => [name, methodOf(link, row)])
   const server: Bridge = Object.fromEntries(methods.filter(([, method]) => method))
@@ -114,7 +114,7 @@ export function buildWebBridge({ token, coreReady, ...atLoad }: ShimInputs): Bri
       transport: 'web',
       rpcReady: true,
       permissions,
-      rustCore: coreReady ? { enabled: true } : null,
+      rustCore: { enabled: true }, // the server does not run without it
     }),
     getWorkspace: async () =>
       workspacePath

@@ -12,6 +12,5 @@ export interface ShimInputs {
   token: string
   /** Empty for none. */
   workspacePath: string
-  coreReady: boolean
   permissions: HostPermissions
 }

@@ -22,11 +22,10 @@ async function listen(bridge: MobileBridge) {
   }
 }
 
-function readShimInputs({ gateway, coreBridge }: WebUiDeps) {
+function readShimInputs({ gateway }: WebUiDeps) {
   const { kind, workspacePath } = gateway.getWorkspace()
   return {
     workspacePath: (kind === 'local' && workspacePath) || '',
-    coreReady: coreBridge?.isReady() ?? false,
     permissions: gateway.getPermissions(),
   }
 }

@@ -8,6 +8,7 @@ import { renderChatFromMessages } from '../chat/render-chat.ts'
 import type { PendingAttachment } from '../composer/attachments/pending-attachment.ts'
 import { attachmentNeedsVision, resolveComposerModelForSend } from '../composer/model-pick/resolve-model.ts'
 import { bridge } from '../core/bridge.ts'
+import { reconnectGateway } from '../core/gateway.ts'
 import { sendPeerSessionText } from '../panes/bot/peer-chat.ts'
 import { peerLinkForSession } from '../panes/bot/peer-state.ts'
 import {
@@ -65,6 +66,8 @@ export interface SendOptions {
 export async function sendMessage(text: string, options: SendOptions = {}): Promise<boolean> {
   const { sessionId = currentSessionId, agentServiceRequestId = '', fromQueue = false, goalTurn } = options
   if (isForPeer(sessionId, options)) return sendPeerSessionText(text, sessionId, options.attachments?.length)
+  // The core may have come up since the page was loaded.
+  if (!isZolvarCoreReady()) await reconnectGateway().catch(() => {})
   const admitted = gateSendMessage(text, sessionId, fromQueue)
   if ('refusal' in admitted) return refuse(admitted.refusal)
 

@@ -6,9 +6,11 @@ import { toolsByNames } from '../../../src/agent/catalog/groups.ts'
 import { listServerDirs } from '../../../src/headless/web/server-dirs.ts'
 import { isPidAlive } from '../../../src/services/commands/process-handles.ts'
 import type { ScriptedAnswer } from '../../fixtures/agent/model-service.ts'
+import { processesOf } from '../../fixtures/desktop/desktop-program.ts'
 import { startWebServer } from '../../fixtures/desktop/web-server.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
 import { pidIn } from '../../fixtures/processes.ts'
+import { until } from '../../fixtures/waiting.ts'
 
 const sleeper = (pidFile: string): ScriptedAnswer => ({
   toolCalls: [{ name: 'host_exec', args: { command: `echo $$ > ${pidFile}; exec sleep 600` } }],
@@ -105,6 +107,15 @@ test("a phone's tasks run in the process, and are reported to their end", async 
   await eventOf(last, 'task.stopped')
   await ended(lastPid)
   expect(readFileSync(join(server.userData, 'model-settings.json'), 'utf8')).not.toContain('test-key')
+})
+
+test('a core that ends is started again, for nobody is there to be asked', async () => {
+  const server = await startWebServer([{ text: 'back again' }])
+  process.kill(processesOf(server).find(({ command }) => command.includes('serve-stdio'))!.pid, 'SIGKILL')
+  await until(server.log).toContain('zolvar-core 已重新启动')
+  const phone = await server.connect('/ws')
+  const { requestId } = await phone.call('task.submit', { text: 'go on' })
+  await phone.nextEvent((event) => event.requestId === requestId && event.type === 'task.completed')
 })
 
 test('a listing holds only visible folders, in order, and no more than 500', async () => {
