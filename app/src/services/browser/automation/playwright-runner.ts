@@ -150,7 +150,9 @@ export function createPlaywrightRunner(deps: EngineDeps & CookieSyncDeps) {
 
     snapshot: reads(snapshot),
     observe: reads(observe, WAIT_TIMEOUT_MS),
-    screenshot: reads((call, args) => screenshot(call, args).then(withMode)),
+    screenshot: (args) =>
+      // While the browser takes a long page whole, that answers nothing, and would pass for hung.
+      reads((call) => screenshot(call, args).then(withMode), args.fullPage ? LOAD_TIMEOUT_MS : undefined)(args),
     waitFor: reads(waitFor, WAIT_TIMEOUT_MS),
     a11ySnapshot: reads(a11ySnapshot),
     readLocalStorage: reads(readLocalStorage),

@@ -46,7 +46,8 @@ function capture(call: ViewCall, area?: Box, captureBeyondViewport = false): Pro
     height: Math.ceil(area.height) || 1,
     scale: 1,
   }
-  return call.ask(call.page.view.display.capture({ format: 'png', clip, captureBeyondViewport }))
+  const take = () => call.page.view.display.capture({ format: 'png', clip, captureBeyondViewport })
+  return captureBeyondViewport ? call.askForLongWork(take) : call.ask(take())
 }
 
 async function captureFullPage(call: ViewCall): Promise<string> {
@@ -99,7 +100,8 @@ export async function screenshot(call: ViewCall, args: ScreenshotArgs) {
 export async function pdf(call: ViewCall, args: PdfArgs) {
   const [paperWidth, paperHeight] = PDF_PAGE_SIZES.get(textOf(args.format).toLowerCase()) ?? A4
   const layout = { landscape: Boolean(args.landscape), printBackground: args.printBackground !== false }
-  const { data: base64 } = await call.send('Page.printToPDF', { ...layout, paperWidth, paperHeight })
+  const print = () => call.page.view.session.send('Page.printToPDF', { ...layout, paperWidth, paperHeight })
+  const { data: base64 } = await call.askForLongWork(print)
   return { ok: true, mime: 'application/pdf', bytes: Buffer.byteLength(base64, 'base64'), base64 }
 }
 

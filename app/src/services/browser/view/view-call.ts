@@ -14,6 +14,8 @@ import type { ViewPage } from './view-page.ts'
 
 /** A busy page is not taken for a hung one, however short the call's own time-out. */
 const LEAST_PATIENCE_MS = 5000
+/** For a picture or a print of a long page. While the browser makes it, the page answers nothing. */
+const LONG_WORK_MS = 60_000
 
 /** What the operations share. */
 export interface ViewSurroundings {
@@ -36,6 +38,12 @@ export function createViewCall(page: ViewPage, args: CallArgs, surroundings: Vie
 
   const ask = <T>(answer: Promise<T>, session?: Session) => page.ask(answer, patience, session)
 
+  /** A page that is hung already is found out first, in the usual time. */
+  async function askForLongWork<T>(begin: () => Promise<T>): Promise<T> {
+    await run('0')
+    return page.ask(begin(), Math.max(patience, LONG_WORK_MS))
+  }
+
   const send = <M extends keyof Commands>(method: M, params?: Commands[M][0], session: Session = page.view.session) =>
     ask(session.send(method, params), session)
 
@@ -56,7 +64,7 @@ export function createViewCall(page: ViewPage, args: CallArgs, surroundings: Vie
     return result.value as Answer
   }
 
-  return { ...surroundings, page, ask, send, run, evaluate }
+  return { ...surroundings, page, ask, askForLongWork, send, run, evaluate }
 }
 
 /** What ends a call whatever it was doing, and so must not be taken for the failure of one step. */
