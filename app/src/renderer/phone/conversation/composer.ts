@@ -100,7 +100,8 @@ async function sendTask() {
     unanswered = submission
     insertText(text)
     showFailure(error)
-    if (codeOf(error) === 'SESSION_NOT_FOUND') await leaveSession().finally(keepDraft).catch(showFailure)
+    if (codeOf(error) === 'SESSION_NOT_FOUND')
+      await leaveSession(submission.sessionId).finally(keepDraft).catch(showFailure)
   }
 }
 

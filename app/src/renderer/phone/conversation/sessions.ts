@@ -100,7 +100,8 @@ export async function refreshSessions() {
 }
 
 /** It is gone from the computer. The newest one takes its place, and without any the next task begins a new one. */
-export async function leaveSession() {
+export async function leaveSession(sessionId: string) {
+  if (activeSessionId !== sessionId) return
   activeSessionId = ''
   clearMessages()
   await refreshSessions()
