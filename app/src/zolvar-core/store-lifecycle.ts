@@ -1,6 +1,9 @@
 // When the session ledger is open: from the first configuration on, moved with its folder, closed at the end.
+import { join } from 'node:path'
 import { codedError } from '../foundation/base/coded-error.ts'
+import { isSqliteDamage } from '../foundation/base/file-lock.ts'
 import { messageOf } from '../foundation/base/unknown-value.ts'
+import { LEDGER_FILE } from '../foundation/home/user-data-dir.ts'
 import type { MethodTable, OpenRequest } from './dispatch.ts'
 import type { StoreMethodsDeps } from './store/methods.ts'
 import type { Store } from './store/open.ts'
@@ -85,7 +88,19 @@ export function createStoreLifecycle({ embed, embeddingModel, log }: StoreLifecy
     if (!methods || !store) await opening
     const handler = methods && Object.hasOwn(methods, method) ? methods[method] : undefined
     if (!handler) throw codedError('UNKNOWN_METHOD', `unknown method: ${method}`)
-    return handler(params as never, request)
+    try {
+      return await handler(params as never, request)
+    } catch (error) {
+      throw isSqliteDamage(error) ? damageFound(error) : error
+    }
+  }
+
+  /** The file opens as long as its beginning is whole. */
+  function damageFound(cause: unknown) {
+    const message =
+      `会话账本的一部分已损坏（${join(dataDir, LEDGER_FILE)}）：${messageOf(cause)}。` +
+      '请退出程序，把它复制一份留作抢救，再用备份换下它；没有备份就把它移走，重新启动后从空的历史开始'
+    return codedError('LEDGER_DAMAGED', message, { cause })
   }
 
   return {

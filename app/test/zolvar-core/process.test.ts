@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdirSync, rmdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { resolveZolvarCoreBinary } from '../../src/foundation/core-client/core-bridge-path.ts'
@@ -29,6 +29,24 @@ test('a ledger that can’t be opened is opened by the first call after that', a
   await expect(core.bridge.invoke('memory.sessions_list', {})).rejects.toThrow('会话账本打不开')
   rmdirSync(inTheWay)
   expect(await core.bridge.invoke('memory.sessions_list', {})).toEqual([])
+})
+
+test('damage that shows only when a chat is read says what to do', async () => {
+  const dataDir = tempDir()
+  const file = path.join(dataDir, 'ledger.sqlite')
+  {
+    await using core = await startRealCore()
+    await core.bridge.configure({ data_dir: dataDir })
+    const { id: sessionId } = await core.bridge.invoke('memory.session_create', {})
+    await core.bridge.invoke('memory.message_append', { sessionId, role: 'user', content: 'long '.repeat(20_000) })
+  }
+  const bytes = readFileSync(file)
+  const page = (bytes.lastIndexOf('long long') & ~4095) - 8 * 4096 // one that holds nothing but a part of the text
+  writeFileSync(file, bytes.fill(0xab, page, page + 4096))
+  await using core = await startRealCore()
+  await core.bridge.configure({ data_dir: dataDir })
+  const read = core.bridge.invoke('memory.messages_after', { limit: 10 })
+  await expect(read).rejects.toMatchObject({ code: 'LEDGER_DAMAGED', message: expect.stringContaining(file) })
 })
 
 test('files are read by windows, folders through links', async () => {
