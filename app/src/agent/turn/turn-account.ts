@@ -41,10 +41,13 @@ interface Step {
   outcome: string
 }
 
+/** What a server's tools do, nobody knows. */
+export const mayChangeSomething = (name: string) => factsOf(name).changes !== 'nothing' || isMcpServerToolName(name)
+
 function stepOf({ name: called, summary, argsBrief }: TraceTool, place: string): Step {
   const name = called.trim()
-  const { changes, writes } = factsOf(name)
-  const isChange = changes !== 'nothing' || isMcpServerToolName(name) // what a server's tools do, nobody knows
+  const { writes } = factsOf(name)
+  const isChange = mayChangeSomething(name)
   const isCutOff = isChange && summary === STOPPED_TOOL
   const asked = isChange && (!writes || isCutOff) ? oneLine(argsBrief ?? '') : '' // a write's outcome names its file
   const outcome = isCutOff ? '执行中被停止，可能已经生效' : shortenToolSummaryForReply(name, summary)

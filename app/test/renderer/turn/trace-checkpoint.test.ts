@@ -13,7 +13,7 @@ beforeEach(() => {
 })
 afterEach(() => vi.useRealTimers())
 
-/** `offer` gives a trace of one round for each thought, and answers what was sent for it as "from: thoughts". */
+/** `offer` gives a trace of one round for each thought, and answers what was sent for it as "from: thoughts". "send" acts. */
 function startRun() {
   const live: SessionActiveRun = {
     runId: 'r',
@@ -34,7 +34,10 @@ function startRun() {
   }
   async function offer(afterMs: number, thoughts: string) {
     await vi.advanceTimersByTimeAsync(afterMs)
-    const trace = thoughts.split(' ').map((thought, i) => ({ round: i + 1, thought, fullThought: thought, tools: [] }))
+    const trace = thoughts.split(' ').map((thought, i) => {
+      const tools = [{ name: thought === 'send' ? 'host_exec' : 'grep', summary: '' }]
+      return { round: i + 1, thought, fullThought: thought, tools }
+    })
     maybeSaveRunningTraceCheckpoint(live, { runId: 'r', sessionId: 's', trace, streamContent: '' })
     return sent()
   }
@@ -58,6 +61,14 @@ test('checkpoints are throttled, and send only the tail behind what the ledger i
 
   live.traceCheckpointClosed = true
   expect(await offer(60_000, 'x')).toBe('')
+})
+
+test('a call that changes something is stored at once, for a crash may follow', async () => {
+  const { offer } = startRun()
+  expect(await offer(0, 'a')).toBe('0: a')
+  expect(await offer(10, 'a send')).toBe('0: a send')
+  expect(await offer(10, 'a send b')).toBe('')
+  expect(await offer(10, 'a send b send')).toBe('1: send b send')
 })
 
 test.each([

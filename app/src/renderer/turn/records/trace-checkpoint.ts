@@ -1,6 +1,8 @@
 // Saves the trace of a running turn now and then, so that a crash leaves its progress in the ledger. Traces grow to
-// megabytes and the ledger takes one write at a time: hence the throttle, and only the changed tail is sent.
+// megabytes and the ledger takes one write at a time: hence the throttle, and only the changed tail is sent. A call that
+// changes something is stored as it begins: after a crash the next turn would do it again.
 
+import { mayChangeSomething } from '../../../agent/turn/turn-account.ts'
 import { traceToolsOf } from '../../../agent/turn/turn-delivery.ts'
 import type { TraceEntry, TraceTool } from '../../../foundation/messages/run-events.ts'
 import type { SessionActiveRun } from '../../sessions/chat-state.ts'
@@ -24,6 +26,8 @@ export interface TraceCheckpointRequest {
 interface Checkpoints {
   acceptedAt: number
   signature: string
+  /** Calls so far that may have changed something. */
+  changes: number
   isSaving: boolean
   /** The turn may stay as it is for long, so what comes within the interval is looked at again after it. */
   later?: ReturnType<typeof setTimeout>
@@ -37,11 +41,12 @@ const checkpointsByRun = new WeakMap<SessionActiveRun, Checkpoints>()
 
 export function maybeSaveRunningTraceCheckpoint(live: SessionActiveRun, request: TraceCheckpointRequest): void {
   if (live.traceCheckpointClosed || !request.trace.length) return
-  const state = checkpointsByRun.get(live) ?? { acceptedAt: 0, signature: '', isSaving: false }
+  const state = checkpointsByRun.get(live) ?? { acceptedAt: 0, signature: '', changes: 0, isSaving: false }
   checkpointsByRun.set(live, state)
   const elapsed = Date.now() - state.acceptedAt
   clearTimeout(state.later)
-  if (elapsed < TRACE_CHECKPOINT_INTERVAL_MS) {
+  const changes = traceToolsOf(request.trace).filter(({ name }) => mayChangeSomething(name)).length
+  if (elapsed < TRACE_CHECKPOINT_INTERVAL_MS && changes === state.changes) {
     const again = () => maybeSaveRunningTraceCheckpoint(live, request)
     state.later = setTimeout(again, TRACE_CHECKPOINT_INTERVAL_MS - elapsed)
     return
@@ -49,7 +54,7 @@ export function maybeSaveRunningTraceCheckpoint(live: SessionActiveRun, request:
   const signature = buildTraceCheckpointSignature(request.trace)
   if (signature === state.signature && elapsed < TRACE_CHECKPOINT_FORCE_MS) return
 
-  Object.assign(state, { acceptedAt: Date.now(), signature, waiting: request })
+  Object.assign(state, { acceptedAt: Date.now(), signature, changes, waiting: request })
   if (!state.isSaving) void saveWaitingCheckpoints(live, state)
 }
 
