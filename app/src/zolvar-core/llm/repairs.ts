@@ -30,6 +30,13 @@ function dropReasoning(message: ChatMessage): ChatMessage {
   return withoutReasoning.getOrInsertComputed(message, ({ reasoning_content: _refused, ...rest }) => rest)
 }
 
+const withText = new WeakMap<ChatMessage, ChatMessage>()
+
+function fillText(message: ChatMessage): ChatMessage {
+  if (message.content !== null) return message
+  return withText.getOrInsertComputed(message, (empty) => ({ ...empty, content: '' }))
+}
+
 const REPAIRS: readonly Repair[] = [
   {
     askedBy: /stream_options/,
@@ -47,6 +54,13 @@ const REPAIRS: readonly Repair[] = [
       return messages.some((message) => 'reasoning_content' in message)
         ? { ...body, messages: messages.map(dropReasoning) }
         : null
+    },
+  },
+  {
+    askedBy: /content/,
+    apply(body) {
+      const messages = messagesOf(body)
+      return messages.some(({ content }) => content === null) ? { ...body, messages: messages.map(fillText) } : null
     },
   },
   {

@@ -51,6 +51,14 @@ test.each([
     4,
   ],
   [
+    'takes no null as the text of a call',
+    strictly(
+      ({ messages }) => messages.some(({ content }) => content === null) && 'content: Input should be a valid string',
+      [toolRound, answer],
+    ),
+    3,
+  ],
+  [
     'has no room for all the tools, only for the most important',
     strictly(({ tools }) => tools!.length > 12 && 'maximum context length is 8192', [toolRound, answer]),
     3,
