@@ -108,7 +108,7 @@ async function mergeBack({ copies, runId, trace, warn }: PlannerRun, willGoOn: b
 async function start(run: PlannerRun, workers: Workers): Promise<PlannerState> {
   const { resumed, coreBridge, copies } = run
   const uncommitted = resumed ? [] : await copies.uncommittedPaths().catch(() => []) // the plan is made without it
-  const resumeCheckpoint = resumed && { ...resumed, worktreeCtx: await workers.restoreCopies(resumed) }
+  const resumeCheckpoint = resumed && (await workers.restoreCopies(resumed))
   const state = await coreBridge.invoke(
     'planner.run.start',
     { ...startParamsOf(run), uncommitted, resumeCheckpoint },

@@ -105,7 +105,8 @@ export function createWorkerJobs(run: PlannerRun) {
   }
 
   /** A stop has archived and removed the copies, also those of workers that have nothing left to do. */
-  async function restoreCopies({ plan, completedOutputs }: PlannerProgress) {
+  async function restoreCopies(progress: PlannerProgress) {
+    const { plan, completedOutputs } = progress
     const workers = workersOf(plan)
     const restored = await Promise.all(workers.map((worker) => createCopy(roleOf(worker))))
     // The run would end as done, without that worker's work.
@@ -114,7 +115,24 @@ export function createWorkerJobs(run: PlannerRun) {
         throw new Error(`续跑时无法恢复执行器 ${workers[at]} 的副本（它的产出仍在分支上）：${copy.error}`)
     if (plan.bestOfN && hasCopies())
       for (const worker of workers) if (plan.chosen[worker] || !run.bestOfN) await dropRivals(worker)
-    return completedOutputs.length < plan.subtasks.length ? {} : previewChanges()
+    const worktreeCtx = await previewChanges()
+    // Somebody has deleted the copies or their branches: what was done there has to be done again.
+    const isThere = ({ worker, hasChanges }: PlannerWorkerResult) =>
+      !hasChanges || !worktreeCtx.ok || worktreeCtx.changes?.some(({ roleId }) => roleId === roleOf(worker))
+    const kept = completedOutputs.filter(isThere)
+    if (kept.length < completedOutputs.length)
+      checkpoint.forgetOutputs(completedOutputs.flatMap((row) => (kept.includes(row) ? [] : row.id)))
+    return {
+      ...progress,
+      completedOutputs: kept,
+      worktreeCtx: kept.length < plan.subtasks.length ? {} : worktreeCtx,
+    }
+  }
+
+  async function hasChangesIn(role: string | null): Promise<boolean> {
+    if (!role) return false
+    const { changes = [] } = await copies.worktreePreviewRun(runId).catch((): WorktreeContext => ({}))
+    return changes.some(({ roleId }) => roleId === role)
   }
 
   /** The probes are the copies of the jobs that start first, so they cost nothing. */
@@ -215,7 +233,8 @@ export function createWorkerJobs(run: PlannerRun) {
       if (done.hitRoundLimit) return { workerResults, hitRoundLimit: true, partialContent: done.content }
 
       const output = done.content.trim()
-      const row = { id: task.id, worker: job.worker, subagentId: done.subagentId, output, error: null }
+      const hasChanges = await hasChangesIn(options.worktreeRole)
+      const row = { id: task.id, worker: job.worker, subagentId: done.subagentId, output, error: null, hasChanges }
       workerResults.push(row)
       if (!options.worktreeRole || options.worktreeRole === roleOf(job.worker)) checkpoint.noteOutput(row)
       if (taskId) coordinator.completeTask(runId, taskId, { output: output.slice(0, RECORDED_OUTPUT_CHARS) })

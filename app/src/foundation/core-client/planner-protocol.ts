@@ -47,6 +47,8 @@ export interface PlannerWorkerResult {
   subagentId: string | null
   output: string | null
   error: string | null
+  /** The worker's copy held changes when the subtask was done. */
+  hasChanges?: boolean
 }
 
 export interface PlanReview {

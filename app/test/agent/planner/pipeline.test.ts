@@ -1,5 +1,5 @@
 // Whole planner runs: the real core, gateway and git, and a scripted model.
-import { readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { listCheckpoints, saveCheckpoint } from '../../../src/agent/planner/checkpoint-store.ts'
@@ -17,6 +17,7 @@ import { acting, PLANNER_ANSWER, plannerModel, planOf, roleOf, writeCall } from 
 import { gitRepo } from '../../fixtures/files/git-repo.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
 import { connectTrusting, startSshServer } from '../../fixtures/ssh/ssh-server.ts'
+import { until } from '../../fixtures/waiting.ts'
 
 const never = new Promise(() => {})
 
@@ -216,6 +217,28 @@ test('a run is not resumed without the copy of a worker that had finished', asyn
   repo.git('checkout', '-qb', 'zolvar/agent-r-A') // the user has a look at it
   await expect(host.run({ resumeFromRunId: 'r' })).rejects.toThrow('无法恢复执行器 A 的副本')
   expect(listCheckpoints(host.zolvarHome)).toMatchObject([{ runId: 'r' }])
+})
+
+test('work whose copy somebody has deleted is done again when the run goes on', async () => {
+  const repo = gitRepo()
+  const page = new AbortController()
+  const script = plannerModel({
+    tasks: { a: 'A', b: 'B' },
+    work(turn) {
+      if (turn.worker === 'A' || page.signal.aborted) return acting(turn, writeCall(`${turn.taskId}.txt`, 'new\n'))
+      return { holdStart: never }
+    },
+  })
+  await using host = await startPlannerHost(repo.root, script)
+  const stopped = host.run({}, page.signal)
+  const checkpoint = () => join(host.zolvarHome, 'agent-checkpoints', `${host.lastRunId()}.json`)
+  await until(() => existsSync(checkpoint()) && readFileSync(checkpoint(), 'utf8')).toContain('a 完成')
+  page.abort()
+  await stopped
+  const branches = repo.git('branch', '--list', 'zolvar/*', '--format=%(refname:short)').split('\n')
+  repo.git('branch', '-D', ...branches)
+  const { runId } = delivered(await host.run({ resumeFromRunId: host.lastRunId() }))
+  expect(await changesOf(repo.root, runId)).toEqual(['A::a.txt', 'B::b.txt'])
 })
 
 test('on an SSH host the work is merged into the copy of the session, a conflict overwrites nothing, and a later plan starts from there', async () => {
