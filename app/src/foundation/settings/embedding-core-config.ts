@@ -84,6 +84,13 @@ export function buildEmbeddingCoreConfig(
   return config
 }
 
+/**
+ * An SSH host would find another service under this address, or somebody else's, and send it the project's text and the
+ * key.
+ */
+export const isOnlyOfThisMachine = ({ baseUrl }: Pick<EmbeddingCoreConfig, 'baseUrl'>) =>
+  /^(localhost|.*\.localhost|127\.[\d.]+|0\.0\.0\.0|\[::1?\])$/.test(URL.parse(baseUrl)?.hostname ?? '')
+
 let current: EmbeddingCoreConfig | undefined
 
 export function setEmbeddingCoreConfig(config: EmbeddingCoreConfig | null | undefined) {

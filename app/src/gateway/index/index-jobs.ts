@@ -47,7 +47,7 @@ export interface IndexStartOptions {
 type IndexStartAnswer = IndexStarted & Partial<IndexStatus> & { job?: IndexJob }
 
 export type IndexJobsDeps = IndexContexts &
-  Pick<RemoteIndexCore, 'syncRemoteIndexCoreConfig'> &
+  Pick<RemoteIndexCore, 'whyHostsCannotEmbed' | 'syncRemoteIndexCoreConfig'> &
   Pick<CallerEnrichment, 'scheduleGraphLspEnrich'> & { userDataPath: string }
 
 export function createIndexJobs(deps: IndexJobsDeps) {
@@ -83,9 +83,11 @@ export function createIndexJobs(deps: IndexJobsDeps) {
   async function wishesOf(kind: IndexKind, context: CodebaseContext, options: IndexStartOptions) {
     if (kind === 'graph') return { calls: !!options.calls }
     const vectors = resolveIndexVectorsIntent(deps.userDataPath, options.vectors)
-    // A host's core that has just started knows no embedding service.
-    if (vectors && context.kind === 'remote') await deps.syncRemoteIndexCoreConfig()
-    return { vectors }
+    if (!vectors || context.kind === 'local') return { vectors }
+    const obstacle = deps.whyHostsCannotEmbed()
+    if (obstacle && options.vectors) throw codedError('EMBEDDING_NOT_ON_HOST', obstacle)
+    await deps.syncRemoteIndexCoreConfig() // a core that has just started there knows no embedding service
+    return { vectors: !obstacle }
   }
 
   async function startIndexForContext(

@@ -4,7 +4,7 @@ import { codedError } from '../../foundation/base/coded-error.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import type { IndexMethod } from '../../foundation/core-client/core-protocol.ts'
 import { resolveCoreRpcTimeoutMs } from '../../foundation/core-client/core-rpc-timeouts.ts'
-import { buildEmbeddingCoreConfig } from '../../foundation/settings/embedding-core-config.ts'
+import { buildEmbeddingCoreConfig, isOnlyOfThisMachine } from '../../foundation/settings/embedding-core-config.ts'
 import { loadModelSettings } from '../../foundation/settings/model-settings.ts'
 import { remoteAgentInfoKey, remoteIndexCacheKey } from '../../foundation/workspace/target.ts'
 import { resolveIndexRoot } from '../../services/remote/index-root.ts'
@@ -64,13 +64,25 @@ export function createRemoteIndexCore({ ctx, getRemoteAgentInfo }: CallDeps) {
     for (const key of ready.keys()) if (key === agentKey || key.startsWith(`${agentKey}:`)) ready.delete(key)
   }
 
+  function embeddingForHosts() {
+    const userData = ctx.userDataPath
+    return buildEmbeddingCoreConfig(loadModelSettings(userData), { userData, allowLocal: false })
+  }
+
+  /** Empty when they can. */
+  function whyHostsCannotEmbed(): string {
+    const own = embeddingForHosts()
+    if (!isOnlyOfThisMachine(own)) return ''
+    return `向量接口只在这台电脑上（${own.baseUrl}），SSH 主机用不了它：请在设置里换一个主机也能访问的地址`
+  }
+
   /** Never fails. */
   async function syncRemoteIndexCoreConfig(): Promise<{ ok: boolean; reason?: string; error?: string }> {
     const info = getRemoteAgentInfo()
     if (!info) return { ok: false, reason: 'no_remote_agent' }
     try {
-      const userData = ctx.userDataPath
-      const embedding = buildEmbeddingCoreConfig(loadModelSettings(userData), { userData, allowLocal: false })
+      const own = embeddingForHosts()
+      const embedding = isOnlyOfThisMachine(own) ? { disabled: true } : own
       await callAgent(info, 'index.configure', { embedding }, CONFIGURE_TIMEOUT_MS)
     } catch (error) {
       return { ok: false, error: messageOf(error) }
@@ -144,7 +156,7 @@ export function createRemoteIndexCore({ ctx, getRemoteAgentInfo }: CallDeps) {
     return callAgent(info, method, { ...params, workspaceRoot }, resolveCoreRpcTimeoutMs(method, timeoutMs))
   }
 
-  return { syncRemoteIndexCoreConfig, waitRemoteIndexCoreReady, invokeRemote }
+  return { whyHostsCannotEmbed, syncRemoteIndexCoreConfig, waitRemoteIndexCoreReady, invokeRemote }
 }
 
 const coreMissing = () =>

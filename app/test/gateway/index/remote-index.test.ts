@@ -1,5 +1,7 @@
 // The index methods for a workspace on an SSH host, whose agent is played by a script.
 import { execSync } from 'node:child_process'
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { codedError } from '../../../src/foundation/base/coded-error.ts'
 import type { RpcHandlerContext } from '../../../src/gateway/handler-context.ts'
@@ -79,6 +81,31 @@ test('a channel that is down is healed once', async () => {
     healed: true,
     workspaceRoot: '/srv/app',
   })
+})
+
+test('an embedding service of this machine is not looked for on the host, which may have another one there', async () => {
+  const userDataPath = tempDir()
+  const setEmbedding = (baseUrl: string) =>
+    writeFileSync(
+      join(userDataPath, 'model-settings.json'),
+      JSON.stringify({
+        indexSemanticSearch: true,
+        embeddingBaseUrl: baseUrl,
+        embeddingApiKey: 'k',
+        embeddingModel: 'm',
+      }),
+    )
+  const script = { 'index.ping': () => UP, 'codebase.index.start': () => BUILT, 'index.configure': () => ({}) }
+  const { handlers, sent } = onHost(script, { userDataPath })
+  const configured = () => sent.findLast(([method]) => method === 'index.configure')?.[1]
+
+  setEmbedding('http://localhost:11434/v1')
+  await handlers['codebase.index.start']({})
+  expect(configured()).toEqual({ embedding: { disabled: true } })
+  await expect(handlers['codebase.index.start']({ vectors: true })).rejects.toThrow('向量接口只在这台电脑上')
+  setEmbedding('https://embed.example/v1')
+  await handlers['codebase.index.start']({ vectors: true })
+  expect(configured()).toMatchObject({ embedding: { baseUrl: 'https://embed.example/v1', apiKey: 'k' } })
 })
 
 test('a turn does not wait for a deployment that takes minutes', async () => {
