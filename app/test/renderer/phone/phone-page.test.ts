@@ -189,6 +189,23 @@ test('a phone dictates, reads aloud and lends its camera, and learns no key', as
   expect(heard.join()).not.toMatch(/(test|speech|tts)-key/)
 })
 
+test('a camera that gives no picture does not stay on', async () => {
+  const app = await startDesktop([{ toolCalls: [{ name: 'camera_look', args: {} }] }, { text: 'Saw nothing' }])
+  await app.page.evaluate('zolvia.setPermissions({ camera: true })')
+  const { page, shows, send } = await startPhone(await pairingAddress(app))
+  await shows('#messages', '这条会话还没有消息')
+  await page.clock.install()
+  // So it is when another app has the camera.
+  await page.evaluate(`navigator.mediaDevices.getUserMedia = async () =>
+    (window.camera = document.createElement('canvas').captureStream(0))`)
+  await send('Look')
+  await until(() => page.evaluate('window.camera?.active')).toBe(true)
+  await page.clock.fastForward(18_000)
+  await shows('.bubble', 'Saw nothing')
+  expect(photoGivenTo(app)).toMatchObject({ ok: false, errorCode: 'CAMERA_TIMEOUT' })
+  expect(await page.evaluate('window.camera.active')).toBe(false)
+})
+
 test('against a server: a first task, the drawers, the phone app, and pairings that do not hold', async () => {
   const server = await startWebServer([
     { toolCalls: [{ name: 'fs_read_file', args: { filePath: 'none.txt' } }] },

@@ -13,6 +13,7 @@ import { phoneApp } from './phone-app.ts'
 
 /** Shorter than the computer's own wait. */
 const CAMERA_CAPTURE_TIMEOUT_MS = 18_000
+const TOO_LATE = { code: 'TIMEOUT', message: 'TIMEOUT' }
 const SETTLE_MS = 280
 const JPEG_QUALITY = 0.72
 
@@ -37,7 +38,7 @@ async function captureViaNative(facing: CameraFacing, edge: number): Promise<Pho
   waiters.set(id, photo)
   try {
     phoneApp().capturePhoto?.(id, facing, edge)
-    return await withTimeout(photo.promise, CAMERA_CAPTURE_TIMEOUT_MS, { code: 'TIMEOUT', message: 'TIMEOUT' })
+    return await withTimeout(photo.promise, CAMERA_CAPTURE_TIMEOUT_MS, TOO_LATE)
   } finally {
     waiters.delete(id)
   }
@@ -62,14 +63,20 @@ function encodeFrame(video: HTMLVideoElement, edge: number): Photo {
   return { base64, ...size }
 }
 
+async function photograph(srcObject: MediaStream, edge: number): Promise<Photo> {
+  const video = Object.assign(document.createElement('video'), { muted: true, playsInline: true, srcObject })
+  await video.play()
+  await new Promise((resolve) => setTimeout(resolve, SETTLE_MS))
+  return encodeFrame(video, edge)
+}
+
+/** One that is allowed too late, or gives no picture because another app has it, must not stay on. */
 async function captureViaGetUserMedia(facingMode: CameraFacing, edge: number): Promise<Photo> {
+  const endsAt = performance.now() + CAMERA_CAPTURE_TIMEOUT_MS
   const wanted = { facingMode, width: { ideal: edge }, height: { ideal: edge } }
   const stream = await navigator.mediaDevices.getUserMedia({ video: wanted, audio: false })
   try {
-    const video = Object.assign(document.createElement('video'), { muted: true, playsInline: true, srcObject: stream })
-    await video.play()
-    await new Promise((resolve) => setTimeout(resolve, SETTLE_MS))
-    return encodeFrame(video, edge)
+    return await withTimeout(photograph(stream, edge), Math.max(1, endsAt - performance.now()), TOO_LATE)
   } finally {
     for (const track of stream.getTracks()) track.stop()
   }
