@@ -19,6 +19,7 @@ import type { AppUpdater } from './updates/app-updater.ts'
 import { MAIN_WINDOW_MIN_SIZE } from './window-size.ts'
 
 const RELOAD_DELAY_MS = 300
+const ANSWER_WAIT_MS = 1000
 
 export interface WindowTrayDeps {
   shell: Pick<Shell, 'openWindow' | 'desktop'>
@@ -101,6 +102,12 @@ export function createWindowTray(deps: WindowTrayDeps) {
     else if (await mayQuit()) quit()
   }
 
+  /** What works in the tray is out of sight. A page that hangs or never came can't ask, and may be the reason to quit. */
+  async function quitFromTray() {
+    const canAsk = mainWindow && !mainWindow.state.loading && (await mainWindow.answers(ANSWER_WAIT_MS))
+    if (!canAsk || (await mayQuit())) quit()
+  }
+
   const isInView = () => mainWindow?.state.shown && !mainWindow.state.minimised
 
   /** Never creates or shows the window. */
@@ -162,7 +169,7 @@ export function createWindowTray(deps: WindowTrayDeps) {
       { label: autoLaunchLabel, run: autoLaunch.toggleAutoLaunch },
       'separator',
       { label: updater?.getPendingUpdateInfo() ? '安装更新并重启' : '检查更新', run: checkOrInstallUpdate },
-      { label: '退出', run: quit },
+      { label: '退出', run: quitFromTray },
     ]
   }
 

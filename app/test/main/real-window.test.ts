@@ -1,10 +1,11 @@
 // The program on a real display, with a window manager, a tray and notices, worked with the pointer and the keyboard.
 import { expect, onTestFinished, test } from 'vitest'
-import { startDesktop } from '../fixtures/desktop/desktop.ts'
+import { shownTexts, startDesktop } from '../fixtures/desktop/desktop.ts'
 import { createDesktopUser, spawnDesktop } from '../fixtures/desktop/desktop-program.ts'
 import { SCREEN, startXSession, TRAY_ICON, xSessionAvailable } from '../fixtures/desktop/x-session.ts'
 import { tempDir } from '../fixtures/files/temp-dir.ts'
 import { until } from '../fixtures/waiting.ts'
+import { send } from '../renderer/sessions/session-steps.ts'
 
 test.skipIf(!xSessionAvailable)('a start that fails is told outside the window, which never comes', async () => {
   const session = await startXSession(tempDir())
@@ -19,7 +20,10 @@ test.skipIf(!xSessionAvailable)('a day of the window: from a start at login to t
   const session = await startXSession(tempDir())
   onTestFinished(session[Symbol.asyncDispose])
   const { xdotool, window } = session
-  const app = await startDesktop([{ text: '你好，窗口。' }], { env: session.env, args: ['--hidden'] })
+  const app = await startDesktop([{ text: '你好，窗口。' }, { holdStart: new Promise(() => {}) }], {
+    env: session.env,
+    args: ['--hidden'],
+  })
   app.page.on('dialog', () => {}) // the shell answers them, not the driver
 
   async function centreOf(selector: string) {
@@ -94,11 +98,28 @@ test.skipIf(!xSessionAvailable)('a day of the window: from a start at login to t
   // The new page sets the opacity of its settings, which the call above has passed by.
   await until(window).toMatchObject({ decorated: false, opacity: 1, width: 1475 })
 
-  await xdotool('mousemove', ...TRAY_ICON, 'click', 3)
-  await until(() =>
-    xdotool('search', '--onlyvisible', '--class', 'wrapper').then((ids) => ids.split('\n').length),
-  ).toBe(2)
-  await xdotool('key', 'End', 'Return')
+  async function quitFromTray() {
+    await xdotool('mousemove', ...TRAY_ICON, 'click', 3)
+    await until(() =>
+      xdotool('search', '--onlyvisible', '--class', 'wrapper').then((ids) => ids.split('\n').length),
+    ).toBe(2)
+    await xdotool('key', 'End', 'Return')
+  }
+
+  // What still runs is asked about first.
+  await app.connect()
+  await send(app.page, 'a long one')
+  await app.model.received(2)
+  await app.page.evaluate(() => zolvia.windowHide?.())
+  await until(window).toBeNull()
+  await quitFromTray()
+  await until(() => shownTexts(app)).toContain('有任务正在运行，退出会将其停止。')
+  await until(window).toMatchObject({ focused: true })
+  await xdotool('key', 'Return')
+  await until(() => shownTexts(app)).not.toContain('有任务正在运行')
+  await app.page.click('#composer-send-btn.stopping')
+  await app.page.waitForSelector('.history-row.active:not(.thinking)')
+  await quitFromTray()
   expect(await app.program.ended).toBe(0)
   await until(app.processes).toEqual([])
 })
