@@ -3,6 +3,7 @@ import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { decodeBitmap } from '../../../src/services/browser/png.ts'
+import type { ScriptedAnswer } from '../../fixtures/agent/model-service.ts'
 import { type Desktop, startDesktop } from '../../fixtures/desktop/desktop.ts'
 import { ledger } from '../../fixtures/desktop/window-ledger.ts'
 import { writeFiles } from '../../fixtures/files/write-files.ts'
@@ -140,12 +141,15 @@ test('the pane shows the page of a turn, takes the user’s input, and closes ag
   expect(await page.getAttribute('#artifacts-panel', 'class')).toBe('is-open')
 })
 
-test('the agent’s browser takes no pane away in which the user types', async () => {
-  const [again, end] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
-  const { page, model } = await startDesktop(
-    [opens('lamp.html'), { ...opens('lamp.html'), holdStart: again.promise }, { text: 'Done', holdEnd: end.promise }],
-    { prepare: ({ workspace }) => writeFiles(workspace, { 'lamp.html': LAMP }) },
-  )
+test('the agent takes no pane away in which the user types, to browse or with another folder', async () => {
+  const [again, move] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  const script: ScriptedAnswer[] = [opens('lamp.html'), { ...opens('lamp.html'), holdStart: again.promise }]
+  const { page, model, project } = await startDesktop(script, {
+    prepare: ({ workspace }) => writeFiles(workspace, { 'lamp.html': LAMP }),
+  })
+  const moves = { toolCalls: [{ name: 'session_set_workspace', args: { workspace: project } }] }
+  script.push({ ...moves, holdStart: move.promise }, { text: 'Done' })
+  await page.evaluate(() => zolvia.setPermissions({ sandboxMode: 'danger-full-access' }))
   await send(page, '在浏览器里打开 lamp.html')
   await model.received(2)
   await showPane(page, 'browser')
@@ -155,10 +159,14 @@ test('the agent’s browser takes no pane away in which the user types', async (
   again.resolve()
   await model.received(3)
   await page.keyboard.type('b')
-  end.resolve()
+  const terminal = () => page.innerText('#terminal-output')
+  await until(terminal).toContain('echo ab')
+  await page.keyboard.press('Enter')
+  move.resolve()
   await answered(page, 'Done')
-  await page.keyboard.type('c')
-  await until(() => page.innerText('#terminal-output')).toContain('echo abc')
+  await until(terminal).toContain(`# ${project}\n`)
+  await page.keyboard.type('echo c')
+  await until(terminal).toContain('echo c')
 })
 
 test('address bar, history, tabs and viewport chip; each session has its own page', async () => {

@@ -1,7 +1,7 @@
 // The ways into the files pane from outside it: a file that the user points at, and the first file of a workspace.
 
 import { gwState } from '../../core/gateway.ts'
-import { getSidePanelTab, isSidePanelOpen, openSidePanel } from '../../frame/side-panel.ts'
+import { getSidePanelTab, isOtherPaneInUse, isSidePanelOpen, openSidePanel } from '../../frame/side-panel.ts'
 import { currentSessionId } from '../../sessions/chat-state.ts'
 import { getMergedContextFilePaths } from '../../turn/prepare/editor-context.ts'
 import { revealMonacoLine } from './editor/code-editor.ts'
@@ -53,8 +53,8 @@ export async function ensureDefaultWorkspaceEditor() {
   if (!context || (context.kind === 'ssh' && !context.sshConnected)) return
   const file = await pickDefaultEditorFile(context)
   if (sessionId !== currentSessionId) return
-  // A pane that the user has turned to meanwhile stays.
-  if (!shownPane() || shownPane() === paneBefore) openSidePanel({ tab: 'files' })
+  // A pane that the user has turned to meanwhile stays, and one in which he types: the agent may have moved the session.
+  if (!isOtherPaneInUse('files') && (!shownPane() || shownPane() === paneBefore)) openSidePanel({ tab: 'files' })
   if (file && !selectedArtifactPath) await openArtifactTab(file, { unasked: true })
   if (file) void warmWorkspaceDiagnostics([file, ...getMergedContextFilePaths(sessionId).slice(0, WARMED_FILES)])
 }
