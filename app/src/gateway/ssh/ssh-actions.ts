@@ -2,6 +2,7 @@
 
 import { fieldsOf, messageOf, textOf } from '../../foundation/base/unknown-value.ts'
 import type { Log } from '../../foundation/logs/log.ts'
+import { resolveRemotePath, startsAtRemoteHome } from '../../foundation/workspace/remote-path.ts'
 import type { SshTarget } from '../../foundation/workspace/target.ts'
 import {
   buildSshUri,
@@ -179,10 +180,18 @@ export function createSshActions(deps: SshActionsDeps) {
     return view
   }
 
+  async function browse(remotePath = '/', asker?: Asker) {
+    const host = hostOf(asker)
+    const homeDir = startsAtRemoteHome(remotePath.trim()) ? await host.resolveHomeDir() : ''
+    return host.browse(resolveRemotePath(remotePath || '/', '/', '/', homeDir))
+  }
+
   /** For the agent, whose session need not be the shown one, and has no page that would store the binding. */
   async function useWorkspaceInSession(remotePath: string, sessionId: Asker) {
-    if (!sessionId) return useWorkspace(remotePath)
-    const workspacePath = buildSshUri(folderOnHost(remotePath, sessionId))
+    // A slip of the pen would leave the session in a folder that is not there.
+    const { path } = await browse(remotePath, sessionId)
+    if (!sessionId) return useWorkspace(path)
+    const workspacePath = buildSshUri(folderOnHost(path, sessionId))
     chosen.delete(sessionId)
     if (sessionId === gateway.activeSessionId) gateway.setWorkspace(workspacePath)
     await bindSessionWorkspace(gateway, sessionId, workspacePath)
@@ -215,7 +224,7 @@ export function createSshActions(deps: SshActionsDeps) {
     connect,
     disconnect,
     status,
-    browse: async (remotePath?: string, asker?: Asker) => hostOf(asker).browse(remotePath || '/'),
+    browse,
     home: async (asker?: Asker) => ({ ok: true as const, home: await hostOf(asker).resolveHomeDir() }),
     portForwardAdd,
     portForwardRemove: ({ id }: { id: string }) => forwards.removeForward(id),

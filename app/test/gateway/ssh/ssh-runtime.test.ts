@@ -96,7 +96,13 @@ testSsh('the tool connects, looks around and moves its own session, and never ac
 
   gateway.setActiveSession('shown')
   const { id: sessionId } = await gateway.invokeRpc('memory.session_create', {})
-  const moved = await ssh({ action: 'use_workspace', remotePath: home }, { sessionId, workspacePath: '/work' })
+  const goTo = (remotePath: string) =>
+    ssh({ action: 'use_workspace', remotePath }, { sessionId, workspacePath: '/work' })
+  expect(await goTo('~/slip')).toMatchObject({
+    ok: false,
+    error: expect.stringContaining(`远程目录不存在：${home}/slip`),
+  })
+  const moved = await goTo('~')
   expect(moved.note).toContain('仍作用在原工作空间（/work）')
   const workspacePath = `ssh://${username}@box:${port}${home}`
   expect(await gateway.invokeRpc('memory.session_get', { sessionId })).toMatchObject({ workspacePath })
