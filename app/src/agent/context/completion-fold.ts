@@ -257,10 +257,11 @@ export function foldOlderCompletionMessages(
   const task = findCurrentTaskIndex(rest)
   const bookLength = task < 0 ? rest.length : task + 1
   const historyLength = Math.max(0, bookLength - 1)
-  const keptWhole = countKeptWhole(rest.slice(0, historyLength), caps)
-  let cut = Math.max(bookLength - recentTurns, historyLength - keptWhole)
-  // Tool results stay with the assistant message that called for them.
-  while (cut > 0 && rest[cut]?.role === 'tool') cut--
+  // Tool results stay with the assistant message that called for them, or go with it when there is no room.
+  let fitting = historyLength - countKeptWhole(rest.slice(0, historyLength), caps)
+  while (rest[fitting]?.role === 'tool') fitting++
+  let cut = Math.max(bookLength - recentTurns, fitting)
+  while (cut > fitting && rest[cut]?.role === 'tool') cut--
   if (cut <= 0) return messages
 
   const older = rest.slice(0, cut)

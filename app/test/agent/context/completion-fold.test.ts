@@ -80,6 +80,10 @@ test('history beyond its budget is folded, not dropped, and of too many lines th
   const answers = Array.from({ length: 13 }, () => assistant('x'.repeat(12_000)))
   expect(folded([user('never touch b.txt'), ...answers, user('task')])[0]).toBe('[user] never touch b.txt')
 
+  const read = tool('x'.repeat(9000))
+  const reads = Array.from({ length: 3 }, () => [assistant('', 6), ...new Array<ChatMessage>(6).fill(read)]).flat()
+  expect(folded([user('look around'), ...reads, user('and what else?')])[0], 'a follow-up').toBe('[user] look around')
+
   const talk = Array.from({ length: 200 }, (_, i) => user(`u${i} ${'y'.repeat(500)}`))
   const lines = folded([...talk, user('task')])
   expect(lines[0]).toMatch(/^\[user\] u0 /)
