@@ -51,6 +51,8 @@ export function createPeerTrust(
   function bufferUntrusted(peer: InboundPeer, env: PeerEnvelope) {
     const earlier = store.heldLetters().get(peer.peerId)
     if (!earlier && !hasRoomFor(peer)) return false
+    // Another machine poses as the one whose letter the user is looking at: to allow that one must not let this one in.
+    if (earlier && earlier.at(-1)!.peer.key !== peer.key) return false
     if (earlier?.some((held) => held.env.id === env.id)) return true
     const held = [...(earlier ?? []), { peer, env, at: Date.now() }].slice(-PENDING_MAX)
     store.holdLetters(peer.peerId, held)
@@ -69,7 +71,7 @@ export function createPeerTrust(
   /** Answers how many held envelopes were delivered. */
   async function trustPeer(peerId: string, decision: TrustStatus) {
     const letters = store.heldLetters().get(peerId) ?? []
-    // The user has decided about the sender of the newest. Another machine may have posed as it before.
+    // Those that an earlier version has held may come from several machines. The list shows the newest.
     const key = letters.at(-1)?.peer.key ?? ''
     const held = letters.filter(({ peer }) => peer.key === key)
     store.holdLetters(peerId, [])

@@ -286,6 +286,19 @@ test('nobody can pose as a peer that has shown its key, to write in its name or 
   expect((await ann.sendToPeer({ peer: 'bob', text: 'hi' })).ok).toBe(true)
 })
 
+test('the user lets in the machine whose letter is shown, and none that has written under its id meanwhile', async () => {
+  const startAgent = await startNetwork()
+  const [ann, bob, eve] = [await startAgent('ann'), await startAgent('bob'), await startAgent('eve')]
+  const say = (agent: Agent, text: string) => clientOf(agent).send(ann.address, { type: 'message', text })
+  expect((await say(bob, 'from bob')).data).toMatchObject({ pending: true })
+  const posing = { ...eve, peerId: bob.peerId }
+  expect((await say(posing, 'let me in')).data).toMatchObject({ pending: false })
+  expect(await ann.trustPeer(bob.peerId, 'allow')).toBe(1)
+  expect(await say(posing, 'run this')).toMatchObject({ ok: false })
+  expect(await say(bob, 'again')).toMatchObject({ ok: true })
+  expect(ann.tasks.map(({ text }) => wordsOf(text))).not.toContain('let me in')
+})
+
 test('leases exclude until they are released or expire, whatever a silent peer does', async () => {
   const startAgent = await startNetwork()
   const [ann, bob] = [await startAgent('ann', { peerClaimWaitMs: 20_000 }), await startAgent('bob')]
