@@ -72,6 +72,10 @@ function takeOver(now: PageSettings) {
 /** When the user returns: another page, the command line or an editor may have changed the file. */
 export function followSettingsFile() {
   pushing = pushing.then(async () => {
+    if (loadFailure !== undefined) {
+      await loadSettings() // a browser's line to the server may have been down
+      refreshComposerBuiltinModels()
+    }
     const stored = normalizeSettings(await bridge.getModelSettingsFromMain().catch(() => undefined))
     if (hasModels(stored) && loadFailure === undefined) takeOver(stored)
     return ''

@@ -154,4 +154,10 @@ test('a refused save says why, and after a failed load nothing is sent over the 
   await initModels()
   expect(await saveSettings({ ...settings, system: 'y' })).toBe(false)
   expect(main.syncModelSettings).not.toHaveBeenCalled()
+
+  main.getModelSettingsFromMain.mockResolvedValue(STORED)
+  main.syncModelSettings.mockResolvedValue({ ok: true })
+  await followSettingsFile()
+  expect(send().model).toBe('plain:free')
+  expect(await saveSettings({ ...settings, system: 'z' })).toBe(true)
 })
