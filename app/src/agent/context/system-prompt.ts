@@ -3,6 +3,8 @@ import { localTimeZone } from '../../foundation/base/local-time-zone.ts'
 import type { describeAgentHome } from '../../foundation/home/agent-home.ts'
 import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
 import { AGENT_LIMITS_DEFAULTS, type AgentLimits } from '../../foundation/settings/agent-limits-schema.ts'
+import { isInAgentCopy } from '../../foundation/workspace/own-folder.ts'
+import { parseWorkspaceInput, projectWorkspacePath } from '../../foundation/workspace/target.ts'
 import type { WorkspaceView } from '../../gateway/workspaces.ts'
 import { formatCapabilityBlock, type PermissionSnapshot, type SandboxFacts } from '../catalog/capabilities.ts'
 import { joinPromptChunks, type SystemPromptPack } from './system-prompt-pack.ts'
@@ -66,6 +68,16 @@ const REMOTE_LINES = `远程可读写范围：\`$HOME\`（含其中的 \`.zolvar
 只有文件、命令和索引走 SSH；电脑控制（computer）、浏览器、摄像头和看屏幕默认仍作用于本机（运行 Zolvar 的这台）。\`target\` 指明看哪台机器的屏幕：默认 \`target=local\` 是本机，\`target=remote\` 是 SSH 主机自己的桌面（有图形会话才看得到，缺少的工具会连同安装办法一起报告）。
 要用本机的文件或命令：路径加前缀 \`local:\`（例如 local:C:\\Users\\me\\AppData\\Roaming\\zolvaragent\\auth.json），或 host_exec 带 \`local=true\`；不带前缀的路径和命令始终指远程主机上的会话工作空间。本机路径必须是绝对路径，因为本机相对路径没有唯一的基准；本机读写仍受本机白名单与沙箱档位约束。`
 
+/** Without it the model takes what a copy lacks for missing in the project. Empty outside a copy. */
+function copyLineOf(workspacePath: string): string {
+  const project = isInAgentCopy(workspacePath) ? parseWorkspaceInput(projectWorkspacePath(workspacePath)) : null
+  if (project?.kind !== 'ssh') return ''
+  return (
+    `会话在项目 ${project.remotePath} 的独立副本里工作，用户「应用改动」后才进入项目。副本只含提交过的文件：git 忽略的（如 .env、依赖、构建产物）不在其中，` +
+    '子模块是空目录。副本里没有不等于项目里没有：需要时看项目目录里的原件，不要改写它。'
+  )
+}
+
 const LOCAL_LINE =
   '本机路径写绝对路径即可（Linux / macOS 用 `echo $HOME`，Windows 用 `echo %USERPROFILE%` 或 `%TEMP%` 查看）；能否读写、该写到哪里、哪些能力关着，以下方【本轮能力事实】为准，不要按「主目录随处可写」的习惯来安排。'
 
@@ -118,6 +130,7 @@ export function formatWorkspaceChunk(workspaceInfo?: WorkspaceFacts | null, agen
       workspaceInfo.displayPath || workspacePath,
       workspaceInfo.sshConnected ? 'SSH 已连接' : 'SSH 未连接（请先重连）',
       REMOTE_LINES,
+      ...[copyLineOf(workspacePath)].filter(Boolean),
     ].join('\n')
   const isElsewhere = defaultPath && pathKey(defaultPath) !== pathKey(workspacePath)
   return [

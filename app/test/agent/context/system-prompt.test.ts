@@ -75,5 +75,7 @@ test('the workspace chunk says where the session works', () => {
   const chunk = formatWorkspaceChunk({ ...remote, sshConnected: true }, agentHome)
   expect(chunk).toMatch(/^【当前工作空间 · SSH】\na@b:\/srv\nSSH 已连接\n远程可读写范围：/)
   expect(chunk).not.toContain('默认工作目录')
+  expect(chunk).toContain('\n会话在项目 /srv 的独立副本里工作')
+  expect(formatWorkspaceChunk({ ...remote, workspacePath: 'ssh://a@b/srv' })).not.toContain('副本')
   expect(formatWorkspaceChunk(remote)).toContain('\nSSH 未连接（请先重连）\n')
 })
