@@ -85,7 +85,7 @@ test('a review follows the running plan, guards the user’s edits, and ends onl
   expect(git('show', 'zolvar/agent-older-A:shared.txt')).toBe('older')
   await page.click('#settings-close')
 
-  // An edit made after the list was drawn is asked about all the same.
+  // An edit made after the list was drawn is asked about all the same, and so is one behind the question.
   writeFiles(root, { 'src/a.ts': 'mine\n' })
   await page.click('#changes-review-apply')
   await page.getByText('· src/a.ts').waitFor()
@@ -93,15 +93,20 @@ test('a review follows the running plan, guards the user’s edits, and ends onl
   await page.click('#changes-review-apply')
   await page.getByText('· src/a.ts').waitFor()
   expect(existsSync(join(root, 'b.md'))).toBe(false)
+  writeFiles(root, { 'b.md': 'mine too\n' })
+  await page.click('.question [data-answer=ok]')
+  await page.getByText('· b.md').waitFor()
+  expect([read('src/a.ts'), read('b.md')]).toEqual(['mine\n', 'mine too\n'])
   await page.click('.question [data-answer=ok]')
   await page.waitForSelector('#changes-review-restore:enabled')
   expect([read('src/a.ts'), read('b.md'), read('shared.txt')]).toEqual(['new\n', 'new\n', 'old\n'])
 
   await page.click('#changes-review-restore')
-  await textsOf('.is-main-dirty bdi').toEqual(['src/a.ts'])
+  await textsOf('.is-main-dirty bdi').toEqual(['b.md', 'src/a.ts'])
   await page.click('#changes-review-dismiss')
+  await page.click('.question [data-answer=ok]')
   await toast('Worktree 变更已丢弃')
-  expect([git('status', '--porcelain'), read('src/a.ts')]).toEqual([' M src/a.ts', 'mine\n'])
+  expect([read('src/a.ts'), read('b.md')]).toEqual(['mine\n', 'mine too\n'])
   expect(git('branch', '--format=%(refname:short)')).toBe('main\nzolvar/agent-older-A')
 })
 

@@ -97,21 +97,30 @@ export async function showPendingPlanReview(sessionId: string) {
 
 // ---- The user's decision -----------------------------------------------------------------------------------------
 
-async function confirmOverwrite(dirty: readonly string[]) {
-  return confirmDialog(t('review_overwrite_confirm', dirty.length, dirty.map((path) => `· ${path}`).join('\n')))
+/** Asks until nothing is left that the user has not been asked about: files may change behind the question. */
+async function agreeOnOverwrites(run: ReviewedRun, changeIds: readonly string[]) {
+  const agreed = new Set<string>()
+  while (true) {
+    const { changes } = await readRunChanges(run)
+    const dirty = changes.filter(({ changeId, mainDirty }) => mainDirty && changeIds.includes(changeId))
+    const paths = distinct(dirty.map(({ repoPath }) => repoPath)).filter((path) => !agreed.has(path))
+    if (!paths.length) return { changes, allowOverwriteMainDirty: dirty.length > 0 }
+    const question = t('review_overwrite_confirm', paths.length, paths.map((path) => `· ${path}`).join('\n'))
+    if (!(await confirmDialog(question))) return null
+    for (const path of paths) agreed.add(path)
+  }
 }
 
 async function applyChanges(run: ReviewedRun, selected: readonly WorktreeChange[]) {
   const { runId, sessionId, undoTurnId } = run
   const changeIds = selected.map(({ changeId }) => changeId)
-  // The user may have edited files since the list was drawn.
-  const { changes } = await readRunChanges(run)
-  const dirty = changes.filter(({ changeId, mainDirty }) => mainDirty && changeIds.includes(changeId))
-  if (dirty.length && !(await confirmOverwrite(distinct(dirty.map(({ repoPath }) => repoPath))))) return
+  const agreement = await agreeOnOverwrites(run, changeIds)
+  if (!agreement) return
+  const { changes, allowOverwriteMainDirty } = agreement
 
   const paths = distinct(selected.map(({ repoPath }) => repoPath))
   const forceChangeIds = selected.filter(({ conflict }) => conflict).map(({ changeId }) => changeId)
-  const request = { runId, sessionId, paths, changeIds, forceChangeIds, allowOverwriteMainDirty: dirty.length > 0 }
+  const request = { runId, sessionId, paths, changeIds, forceChangeIds, allowOverwriteMainDirty }
   if (undoTurnId) await capturePlanApplyForUndo({ sessionId, turnId: undoTurnId, paths })
   const answer = await bridge.worktreeApplyRun!(request)
   const done = 'applied' in answer ? answer : null
@@ -155,6 +164,8 @@ export async function dismissWorktreeReview() {
   if (!row) return
   if (row.live || !row.runId) removePendingRow(row.sessionId)
   else {
+    const { changes } = await readRunChanges(row)
+    if (changes.length && !(await confirmDialog(t('review_dismiss_confirm', changes.length)))) return
     const failure = await closeReview({ ...row, runId: row.runId }, DISCARD)
     await giveUpResumeCheckpoint(row.runId, row.sessionId)
     reportKnowledgePlanOutcome(row.sessionId, 'skipped')
