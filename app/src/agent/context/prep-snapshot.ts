@@ -37,6 +37,7 @@ export interface SystemPromptPrepSnapshot extends CodeContextSnapshot {
   openFilePaths?: readonly string[] | null
   changeRows?: readonly ChangeRow[] | null
   maxPreviews?: number
+  lacksPlanTools?: boolean
   hasContinueCheckpoint?: boolean
   hasActiveRun?: boolean
   /** The session whose handoff the user chose to go on from. */

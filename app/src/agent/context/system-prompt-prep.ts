@@ -151,6 +151,7 @@ export async function prepSystemPrompt(
     languagePrompt: snapshot.languagePrompt,
     userSystem: snapshot.userSystem,
     taskTier: snapshot.taskTier,
+    lacksPlanTools: snapshot.lacksPlanTools,
     agentHome,
     workspaceInfo: snapshot.workspaceInfo,
     permissions,

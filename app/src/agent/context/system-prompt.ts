@@ -27,6 +27,8 @@ export interface SystemPromptOptions {
   turnDataChunks?: readonly unknown[] | null
   now?: unknown
   taskTier?: unknown
+  /** The turn is not offered the tools that make plans. */
+  lacksPlanTools?: boolean
   /** For callers that have read the user's limits; without it they are read here. */
   limits?: PromptLimits | null
 }
@@ -63,6 +65,10 @@ const CORE_RULES = `【工作准则】
 
 const HOME_HINT =
   '【技能/计划】\n技能放在 `~/.zolvar/skills`。计划用 `plan_create` / `plan_list` / `plan_run` / `plan_cancel` / `plan_delete` 处理，有两种形态：定时（给 `rrule` 或 `onceAt`，到点执行一次）和目标驱动（给 `goal.checks`，一轮接一轮执行，直到目标达成）。要一直做到某个条件成立的长任务用目标驱动，并先和用户商定一条命令：现在会失败，事情做完后才通过。'
+
+/** For turns that are not offered those tools: a reminder that is only promised never comes. */
+const HOME_HINT_WITHOUT_PLANS =
+  '【技能】\n技能放在 `~/.zolvar/skills`。\n【计划】\n这里没有新建计划的工具。用户要定时提醒或长期任务时，如实说明这里建不了，请他在 Zolvar 的窗口里新建，不要答应到点去做。'
 
 const REMOTE_LINES = `远程可读写范围：\`$HOME\`（含其中的 \`.zolvar/workspace\` 备用目录）和 \`/tmp\`；需要绝对路径时，先用 host_exec 执行 \`echo $HOME\`。
 只有文件、命令和索引走 SSH；电脑控制（computer）、浏览器、摄像头和看屏幕默认仍作用于本机（运行 Zolvar 的这台）。\`target\` 指明看哪台机器的屏幕：默认 \`target=local\` 是本机，\`target=remote\` 是 SSH 主机自己的桌面（有图形会话才看得到，缺少的工具会连同安装办法一起报告）。
@@ -114,8 +120,9 @@ export function formatSystemTimeChunk(now?: unknown): string {
   return `【系统时间】${year}年${month}月${day}日星期${weekday} ${clock}（${localTimeZone()}，ISO ${isoDate}）`
 }
 
-export function formatAgentHomeChunk(agentHome?: AgentHomePaths | null): string {
-  return agentHome?.zolvarSkills ? `${HOME_HINT}\n技能根目录：${agentHome.zolvarSkills}` : HOME_HINT
+export function formatAgentHomeChunk(agentHome?: AgentHomePaths | null, lacksPlanTools = false): string {
+  const hint = lacksPlanTools ? HOME_HINT_WITHOUT_PLANS : HOME_HINT
+  return agentHome?.zolvarSkills ? `${hint}\n技能根目录：${agentHome.zolvarSkills}` : hint
 }
 
 const pathKey = (path: string) => path.replaceAll('\\', '/').replace(/\/+$/, '').toLowerCase()
@@ -149,7 +156,7 @@ export function assembleSystemPrompt(options: SystemPromptOptions = {}): SystemP
     capUserSystemText(options.userSystem, limits),
     buildCoreAgentRules(),
     ...(options.stableDataChunks ?? []),
-    formatAgentHomeChunk(agentHome),
+    formatAgentHomeChunk(agentHome, options.lacksPlanTools),
     formatWorkspaceChunk(workspaceInfo, agentHome),
     formatCapabilityBlock({ permissions, sandbox }), // the local workspace chunk refers to it as the block below
   ]

@@ -106,6 +106,7 @@ export async function buildTurnSnapshot(request: TurnSnapshotRequest): Promise<S
     changeRows: [],
     editor: { hasActiveFile: false, hasSelection: false, hasArtifact: false },
     includeEditor: false,
+    lacksPlanTools: true,
     stableDataChunks: [],
     turnDataChunks: [],
     now: new Date().toISOString(),

@@ -48,6 +48,10 @@ test('stores what was asked and answered, with its trace, and lets the caller ta
   expect(service.requests[0]!.headers).toMatchObject({ 'x-session': sessionId })
   const [first, second] = service.requests.map(({ body }) => body)
   expect(first!.tools!.at(-1)!.function.name).toBe('place')
+  const isTold = String(first!.messages[0]!.content).includes('plan_create')
+  expect(isTold, 'told of plans as it can make them').toBe(
+    first!.tools!.some((tool) => tool.function.name === 'plan_create'),
+  )
   expect(first!.messages.at(-1)!.content).toContainEqual(expect.objectContaining({ type: 'image_url' }))
   expect(second!.messages.slice(-3).map(({ content }) => content)).toEqual([
     '{"moved":true}',
