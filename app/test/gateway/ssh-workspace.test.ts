@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { rmSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { expect } from 'vitest'
 import { invokeByName } from '../../src/gateway/methods.ts'
 import type { ProcessHandle } from '../../src/services/commands/process-handles.ts'
@@ -99,6 +99,14 @@ testSsh('a session on an SSH host reads, writes, searches and runs as one on thi
   }
   const atHome = await gateway.invokeRpc('fs.write_file', { filePath: '~/a.txt', data: 'x', sessionId: 'there' })
   expect(atHome.path).toBe(join(server.home, 'a.txt'))
+  const elsewhere = (sessionId: string, pattern: string) => gateway.invokeRpc('fs.glob', { pattern, sessionId })
+  expect(await elsewhere('there', '~/*.txt')).toMatchObject({ ok: false, errorCode: 'GLOB_OUTSIDE_WORKSPACE' })
+  writeFiles(dirname(here), { 'beside/b.txt': '' })
+  for (const pattern of ['../beside/*.txt', join(dirname(here), 'beside/*')])
+    expect(await elsewhere('here', pattern)).toMatchObject({ files: [join(dirname(here), 'beside/b.txt')] })
+  expect(await elsewhere('here', '/src/*.ts')).toMatchObject({ files: ['src/main.ts'] })
+  const grepped = await both('fs.grep', { pattern: 'needle', glob: '../*/*.txt' })
+  expect(grepped).toMatchObject([1, 2].map(() => ({ answer: { errorCode: 'GLOB_OUTSIDE_WORKSPACE' } })))
   execFileSync('diff', ['-r', here, there]) // fails on the first difference
   const jobs = { sessionId: 'there', includeFinished: true }
   const { processes } = (await gateway.invokeRpc('host.proc_list', jobs)) as { processes: ProcessHandle[] }

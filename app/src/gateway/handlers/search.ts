@@ -1,12 +1,20 @@
 // Content and name searches in the call's workspace, wherever it is.
 
 import { stat } from 'node:fs/promises'
-import { join, relative, resolve } from 'node:path'
+import { join, posix, relative, resolve } from 'node:path'
 import { codedError } from '../../foundation/base/coded-error.ts'
-import { splitLocalGlob } from '../../foundation/workspace/host-local.ts'
+import { withSlashes } from '../../foundation/base/slashes.ts'
+import { expandTilde, LOCAL_PATH_PREFIX, splitLocalGlob } from '../../foundation/workspace/host-local.ts'
 import { assertAllowedPath } from '../../foundation/workspace/path-policy.ts'
+import { startsAtRemoteHome } from '../../foundation/workspace/remote-path.ts'
 import type { RemoteFs } from '../../services/files/remote-fs.ts'
-import { type GrepOptions, globWorkspace, grepWorkspace } from '../../services/files/search.ts'
+import {
+  type GlobResult,
+  type GrepOptions,
+  globWorkspace,
+  grepWorkspace,
+  type SearchFailure,
+} from '../../services/files/search.ts'
 import { hostWentAway } from '../../services/ssh/ssh-connection-pool.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../handler-deps.ts'
 import { assertNoCredentialFile, createCredentialTest, realPathOf } from '../sandbox/credential-files.ts'
@@ -40,14 +48,27 @@ export function createSearchHandlers({
     return grepWorkspace(root, options, (file) => isCredential(join(realStart, relative(start, file))))
   }
 
+  /** With whole paths: others are relative to the workspace. */
+  async function globElsewhere(pattern: string, maxResults?: number): Promise<GlobResult> {
+    const place = splitLocalGlob(LOCAL_PATH_PREFIX + pattern)!
+    const root = assertAllowedPath(place.root, readRootsForCall())
+    const found = await globWorkspace(root, { pattern: place.pattern, maxResults })
+    return found.ok ? { ...found, files: found.files.map((file) => join(root, file)) } : found
+  }
+
   return {
     async 'fs.grep'(params: GrepParams) {
       assertFsReadEnabled()
       const options = foldGrepParams(params)
       const target = resolveFsTarget(params.path)
       const { remote } = target
-      if (remote) return (await remote.grep(await withFolderAsPath(options, isFolderOn(remote)))) ?? noHost()
+      const { glob = '' } = options
+      if (remote) {
+        if (await leadsOutside(glob, remote.root, isFolderOn(remote))) return outsideWorkspace(glob)
+        return (await remote.grep(await withFolderAsPath(options, isFolderOn(remote)))) ?? noHost()
+      }
       const root = assertAllowedPath(target.explicitLocal ? target.path : workspaceRoot(), readRootsForCall())
+      if (await leadsOutside(expandTilde(glob), root, isFolderIn(root))) return outsideWorkspace(glob)
       const here = { ...options, path: target.explicitLocal ? undefined : options.path }
       return grepHere(root, await withFolderAsPath(here, isFolderIn(root)))
     },
@@ -59,9 +80,14 @@ export function createSearchHandlers({
       if (here)
         return globWorkspace(assertAllowedPath(here.root, readRootsForCall()), { pattern: here.pattern, maxResults })
       const remote = getRemoteFs()
-      if (remote)
-        return (await remote.glob({ pattern: await insideFolder(pattern, isFolderOn(remote)), maxResults })) ?? noHost()
+      if (remote) {
+        const there = startsAtRemoteHome(pattern) ? remote.resolve('~') + pattern.slice(1) : pattern
+        if (await leadsOutside(there, remote.root, isFolderOn(remote))) return outsideWorkspace(pattern)
+        return (await remote.glob({ pattern: await insideFolder(there, isFolderOn(remote)), maxResults })) ?? noHost()
+      }
       const root = assertAllowedPath(workspaceRoot(), readRootsForCall())
+      const whole = expandTilde(pattern)
+      if (await leadsOutside(whole, root, isFolderIn(root))) return globElsewhere(resolve(root, whole), maxResults)
       return globWorkspace(root, { pattern: await insideFolder(pattern, isFolderIn(root)), maxResults })
     },
   } satisfies RpcHandlers
@@ -90,6 +116,25 @@ async function withFolderAsPath(options: GrepOptions, isFolder: IsFolder): Promi
 
 const insideFolder = async (pattern: string, isFolder: IsFolder) =>
   !WILDCARD_RE.test(pattern) && (await isFolder(pattern)) ? `${pattern.replace(/\/+$/, '')}/**` : pattern
+
+/**
+ * Whether the folder that a glob names lies outside the workspace: a search in there would find nothing, and the agent
+ * would take it that there is no such file. A leading slash may also stand for the workspace itself.
+ */
+async function leadsOutside(pattern: string, root: string, isFolder: IsFolder): Promise<boolean> {
+  const [fixed = ''] = withSlashes(pattern).split(WILDCARD_RE, 1)
+  const folder = fixed.slice(0, fixed.lastIndexOf('/') + 1)
+  const placeOf = (path: string) =>
+    posix.resolve('/', ...[root, path].map((part) => withSlashes(part).replace(/^(?=[a-z]:)/i, '/')))
+  if (`${placeOf(folder)}/`.startsWith(`${placeOf('')}/`)) return false
+  return !(folder.startsWith('/') && (await isFolder(`.${folder}`))) && isFolder(folder)
+}
+
+const outsideWorkspace = (glob: string): SearchFailure => ({
+  ok: false,
+  errorCode: 'GLOB_OUTSIDE_WORKSPACE',
+  error: `${glob} 在工作空间之外，没有查找：用 fs_list_dir 列那个目录，或用 host_exec 运行 find / grep`,
+})
 
 /** A folder of this machine may have the same path; what it holds is no answer. */
 function noHost(): never {
