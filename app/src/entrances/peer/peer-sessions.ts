@@ -72,14 +72,20 @@ export function createPeerSessions({ store, emit }: PeerHost, rpc: InvokeRpc) {
     return sessionId
   }
 
+  /** Into an archived one nobody would look. */
+  async function appendUserMessage(sessionId: string, content: string) {
+    const session = await rpc('memory.session_get', { sessionId })
+    if (session?.archived) await rpc('memory.session_archive', { sessionId, archived: false })
+    return rpc('memory.message_append', { sessionId, role: 'user', content })
+  }
+
   return {
     linkSession,
     unlinkSession,
     ensureSessionForPeer,
     sessionForReply,
     openSessionForPeer,
-    appendUserMessage: (sessionId: string, content: string) =>
-      rpc('memory.message_append', { sessionId, role: 'user', content }),
+    appendUserMessage,
     recentMessages: (sessionId: string, limit: number) => rpc('memory.messages_recent', { sessionId, limit }),
   }
 }

@@ -53,6 +53,19 @@ test('what a stranger sends is held until the user decides, and only so much of 
   expect(bob.tasks).toEqual([])
 })
 
+test('a letter brings a conversation back that the user has archived', async () => {
+  const startAgent = await startNetwork()
+  const bob = await startAgent('bob')
+  bob.setAutoTurn(false)
+  await bob.trustPeer('eve', 'allow')
+  const say = (text: string) => clientOf('eve').send(bob.address, { type: 'message', text })
+  await say('hi')
+  const [session] = await bob.rpc('memory.sessions_list', {})
+  await bob.rpc('memory.session_archive', { sessionId: session!.id, archived: true })
+  await say('urgent')
+  expect(await bob.rpc('memory.sessions_list', {})).toMatchObject([{ id: session!.id }])
+})
+
 test('a turn answers who asked, and says when it broke off; a refused one keeps the letter', async () => {
   const startAgent = await startNetwork()
   const [ann, bob] = [await startAgent('ann'), await startAgent('bob')]
