@@ -1,6 +1,7 @@
 // The attachment library: one permanent folder for each machine, whose files stored messages name by path.
 
-import { mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
+import { constants } from 'node:fs'
+import { mkdir, open, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, join, posix } from 'node:path'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { randomSuffix } from '../../foundation/base/random-suffix.ts'
@@ -180,9 +181,20 @@ async function readSource(path: string, place: AttachmentPlace, machine: StageOp
     if (!size) throw fail('要收进附件库的文件是空的：')
     return (await place.ssh.sftpReadFile(path, size, 0)).buf
   }
-  return readFile(path).catch((error) => {
+  return readLocalFile(path).catch((error) => {
     throw error.code === 'ENOENT' ? fail('找不到要收进附件库的文件：', error) : error
   })
+}
+
+/** An answer may name a pipe, which would keep its turn from ending, or a device, which never ends. */
+async function readLocalFile(path: string) {
+  const file = await open(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0))
+  try {
+    if (!(await file.stat()).isFile()) throw codedError('EFTYPE', `不是普通文件：${path}`)
+    return await file.readFile()
+  } finally {
+    await file.close()
+  }
 }
 
 function libraryName(originalName: string) {

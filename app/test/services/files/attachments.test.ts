@@ -120,6 +120,15 @@ test('a pinned source keeps its copy when it is gone, and gets a new one when it
   expect(await pin('s')).toBeUndefined()
 })
 
+test('what is no file is not waited for', async () => {
+  const { library: _, ...scope } = localScope()
+  const pipe = join(tempDir(), 'film.mp4')
+  spawnSync('mkfifo', [pipe])
+  const missing = [pipe, '/dev/zero', tempDir()].map((path) => ({ path, errorCode: 'EFTYPE' }))
+  const paths = missing.map(({ path }) => path)
+  expect(await pinDeliverableFiles(scope, paths, { sessionId: 's' })).toEqual({ ok: true, map: {}, missing })
+})
+
 test('pins a limited number of files, each once', async () => {
   const scope = localScope()
   const sources = Array.from({ length: 10 }, (_, i) => write(`${i}.png`, `${i}`))
