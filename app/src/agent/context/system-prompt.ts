@@ -80,7 +80,7 @@ function copyLineOf(workspacePath: string): string {
   if (project?.kind !== 'ssh') return ''
   return (
     `会话在项目 ${project.remotePath} 的独立副本里工作，用户「应用改动」后才进入项目。副本只含提交过的文件：git 忽略的（如 .env、依赖、构建产物）不在其中，` +
-    '子模块是空目录。副本里没有不等于项目里没有：需要时看项目目录里的原件，不要改写它。'
+    '子模块是空目录。副本里没有不等于项目里没有：需要时用 host_exec 查看项目目录里的原件，不要改写它。'
   )
 }
 
