@@ -189,6 +189,24 @@ test('who deletes a conversation is told of the plan’s work that is not applie
   expect(git('worktree', 'list').split('\n')).toHaveLength(1)
 })
 
+test('what a worker has left where no review looks is told of, and kept', async () => {
+  const model = plannerModel({
+    tasks: { a: 'A', b: 'B' },
+    other: ({ messages }) => (messages.at(-1)?.role === 'tool' ? { text: '分头做。' } : { toolCalls: [FAN_OUT] }),
+    work: (turn) =>
+      acting(turn, { name: 'host_exec', args: { command: turn.worker === 'A' ? 'echo x > lib/new' : 'true' } }),
+  })
+  const app = await startDesktop(model, { prepare: ({ userData }) => switchPlannerOn(userData) })
+  const { root, git } = gitRepo({}, tempDir())
+  git('-c', 'protocol.file.allow=always', 'submodule', 'add', '-q', gitRepo({ x: 'x' }, tempDir()).root, 'lib')
+  git('commit', '-qm', 'lib')
+  await workIn(app.page, root)
+  await send(app.page, '都做了')
+  const toast = await app.page.locator('.agent-toast', { hasText: '没有交付' }).innerText()
+  expect(toast).toContain('无法归档的内容：lib')
+  expect(readFileSync(join(root, /\.zolvar\S+/.exec(toast)![0], 'A/lib/new'), 'utf8')).toBe('x\n')
+})
+
 test('in a folder without git the pane waits for the plan, shows what it expects, and then what the trace tells', async () => {
   const [mayPlan, mayWrite] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
   const answer = plannerModel({

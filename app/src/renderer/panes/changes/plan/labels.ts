@@ -93,6 +93,10 @@ export const PLAN_REVIEW_LABELS = {
   review_applied_partly: ['已写回 %d 个文件，%d 项失败：', '%d file(s) written, %d failed: '],
   review_apply_failed: ['应用失败', 'Not applied'],
   review_unknown_error: ['未知错误', 'Unknown error'],
+  review_left_behind: [
+    '计划有一部分产出没有交付，留在 .zolvar/worktrees/%s',
+    'Part of the plan’s work was not delivered. It is in .zolvar/worktrees/%s',
+  ],
   review_dismiss_confirm: [
     '放弃这次运行的 %d 处文件改动？它们会连同分支一起删除，不能恢复。',
     'Discard the %d change(s) of this run? They are deleted with their branches, and can’t be restored.',

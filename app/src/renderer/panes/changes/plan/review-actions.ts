@@ -37,9 +37,13 @@ async function closeReview({ runId, sessionId }: ReviewedRun, options?: typeof D
     .catch((error) => ({ error: messageOf(error) }))
   void maybeEnforceWorktreeCleanupPolicy()
   if (getPendingWorktreeApply(sessionId)?.runId === runId) removePendingRow(sessionId)
+  const blocked = cleanup && 'blocked' in cleanup ? cleanup.blocked[0]?.error : undefined
+  const failure = blocked ?? cleanup?.error ?? ''
   // An impatient second click must not throw away what has just come into the place of the first.
-  if (options !== DISCARD) await restorePendingReview(sessionId, runId)
-  return cleanup?.error ?? ''
+  if (options === DISCARD) return failure
+  if (blocked) showAgentToast(t('review_left_behind', runId), blocked, { variant: 'warn', duration: 15_000 })
+  await restorePendingReview(sessionId, runId)
+  return failure
 }
 
 function waitForReview({ sessionId, runId, undoTurnId }: ReviewedRun) {
