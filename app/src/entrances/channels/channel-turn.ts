@@ -13,6 +13,8 @@ import { type ChannelConversation, switchWorkspace } from './workspace-switch.ts
 
 export const CHANNEL_ABORTED_NOTE = '（频道任务已中止）'
 const FOLDER_GONE = '这个对话所在的项目文件夹已经不在电脑上了，对话已切回频道的默认工作空间。请把这条消息再发一次。'
+/** It is tried again for half an hour, and the chat would see nothing but "received". */
+const MODEL_AWAY = '暂时连不上模型，正在自动重试，恢复后会接着回答…'
 const DEFAULT_GONE = '频道的默认工作空间已经不在电脑上了，请在电脑端的「设置 → 频道」里另选一个。'
 
 export interface ChannelTurnContext extends Omit<InboundMessage, 'reply' | 'attachments'> {
@@ -98,6 +100,7 @@ export async function runChannelTurn(deps: ChannelTurnDeps, message: ChannelTurn
       runSource: 'channel',
       signal,
       sink,
+      onPhase: (...[phase]) => void (phase === 'llm_reconnect_wait' && sink.push(MODEL_AWAY)),
       abortedNote: CHANNEL_ABORTED_NOTE,
     })
     return content

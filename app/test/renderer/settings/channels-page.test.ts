@@ -84,6 +84,15 @@ test('a channel is set up, answers its chats in sessions and workspaces of their
   expect(first.asked).toContain(`data:image/png;base64,${PNG}`)
   expect(first.asked).toContain('the gist')
 
+  // While the model is away, the chat is told.
+  const isTold = () => JSON.stringify(wecom.sent('aibot_respond_msg')).includes('暂时连不上模型')
+  function onceTold(): ScriptedAnswer {
+    if (isTold()) return { text: 'I am back' }
+    script.unshift(onceTold)
+    return { status: 503 }
+  }
+  expect((await chat(textFrom('ann', 'are you there?'), onceTold)).answer).toBe('I am back')
+
   // Another person has another session, and moves only to projects that this machine knows.
   const other = join(app.home, 'other-project')
   mkdirSync(other)
