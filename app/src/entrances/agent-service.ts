@@ -237,6 +237,7 @@ export class AgentService extends EventEmitter<{ event: [AgentServiceEvent] }> {
       streamContent: report.streamContent || request?.streamContent || '',
     }
     if (request) Object.assign(request, progress)
+    if (report.isPaused) request?.place?.[Symbol.dispose]()
     this.#emitEvent('task.progress', report, progress)
   }
 

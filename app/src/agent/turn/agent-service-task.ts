@@ -29,6 +29,8 @@ export interface AgentServiceTaskRejection extends AgentServiceTaskReport {
 export interface AgentServiceTaskProgress extends AgentServiceTaskReport {
   trace?: TraceEntry[]
   streamContent?: string
+  /** Until its turn is taken up again, it keeps nobody out of its session. */
+  isPaused?: boolean
 }
 
 export interface AgentServiceTaskCompletion extends AgentServiceTaskRejection {

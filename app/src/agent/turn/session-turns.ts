@@ -162,7 +162,7 @@ export interface PageTurnEnd {
 const pageTurns = new Map<string, (isPaused?: boolean) => void>()
 
 /** By session. Nobody takes such a turn for cut off while its page is there, but a newer message from another page ends it. */
-const pausedTurns = new Map<string, { turnId: string; page: AbortSignal }>()
+const pausedTurns = new Map<string, { turnId: string; page: AbortSignal; asker: TurnAsker }>()
 
 /**
  * False when another turn has the session, or has ended the paused one. The page's own turns are its affair, and end when
@@ -176,8 +176,10 @@ export function beginPageTurn(
   if (purpose === 'recovery' && hasPausedTurn(sessionId)) return false
   const { promise: hasBegun, resolve } = Promise.withResolvers<boolean>()
   let isRunning = false
+  const user: TurnAsker = { kind: 'user' }
+  const resumed = purpose === 'resume' ? pausedTurns.get(sessionId) : undefined
   const turn = claimSessionTurn(sessionId, {
-    asker: { kind: 'user' },
+    asker: resumed?.turnId === turnId ? resumed.asker : user,
     group: taskId || gone,
     stop,
     start() {
@@ -190,7 +192,7 @@ export function beginPageTurn(
   function end(isPaused?: boolean) {
     gone.removeEventListener('abort', onGone)
     pageTurns.delete(turnId)
-    if (isPaused) pausedTurns.set(sessionId, { turnId, page: gone })
+    if (isPaused) pausedTurns.set(sessionId, { turnId, page: gone, asker: askerOf(sessionId) ?? user })
     turn[Symbol.dispose]()
     resolve(false)
   }

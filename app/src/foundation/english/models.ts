@@ -79,6 +79,8 @@ export const MODEL_PHRASES: Phrases = {
   向量接口的回答里没有向量: 'The embedding service’s answer holds no vectors',
 
   '已停止生成。': 'Stopped.',
+  '（模型连接中断，任务已暂停：可以在电脑上点「继续」，或者先停止它，再发送「继续」。）':
+    '(The connection to the model was lost, and the task is paused: click Continue on the computer, or stop it and then send “continue”.)',
   '（已停止）': '(Stopped)',
   '（模型的回答到了输出上限，没有写完。发送「继续」可以接着写）':
     '(The answer reached the output limit and is not complete. Send “go on” to continue)',

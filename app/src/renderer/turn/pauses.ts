@@ -3,6 +3,7 @@
 import { isReasoningFallbackText, normalizeDeliverableText } from '../../agent/turn/turn-delivery.ts'
 import { fieldsOf, messageOf } from '../../foundation/base/unknown-value.ts'
 import { LLM_RECONNECT_EXHAUSTED } from '../../foundation/llm/llm-reconnect-retry.ts'
+import { cloneTrace } from '../../foundation/messages/run-events.ts'
 import { finalizeAssistantBubble } from '../chat/live-run.ts'
 import { bridge } from '../core/bridge.ts'
 import { canMutateViewMessages } from '../sessions/chat-state.ts'
@@ -20,6 +21,7 @@ import { setPendingResumeCheckpoint } from './planner/resume-checkpoint.ts'
 import { hasRealThinking } from './prepare/checklist.ts'
 import { normalizeStoppedTrace, persistEndedTurn, persistNetworkPausedTurn, withAccount } from './records/ended-turn.ts'
 import { closeTraceCheckpoints } from './records/trace-checkpoint.ts'
+import { releaseTurn } from './reserve-turn.ts'
 import { liveRunOf, STOPPED_REPLY } from './turn-failure.ts'
 import type {
   AgentContinueState,
@@ -31,6 +33,7 @@ import type {
 } from './turn-state.ts'
 import { completeUserTurnFooter, finalizeUndoForUserTurn, updateTurnMeta } from './user-turn.ts'
 
+const TASK_PAUSED = '（模型连接中断，任务已暂停：可以在电脑上点「继续」，或者先停止它，再发送「继续」。）'
 const GATEWAY_DISCONNECT_RE = /Gateway\s*(?:未就绪|已断开)|WebSocket\s*已关闭|连接已关闭/
 
 /** Stored as stopped: a turn left running would be taken for one that a crash cut off. */
@@ -74,10 +77,22 @@ export async function pauseAgentForNetworkDisconnect(
   await persistNetworkPausedTurn(turn, partialResult)
   showAgentToast(t(title), t('turn_how_to_continue'), { variant: 'warn' })
   offerToContinue({ turn, fc, partialResult, reason: 'network' })
-  // A task waits with its turn. A phone that only watches would take the turn for running, and send nothing.
-  if (!turn.agentServiceRequestId)
-    turn.notifyAgentServiceDone({ status: 'stopped', summary: t(title), trace: partialResult.trace })
+  // A phone that only watches would take the turn for running, and send nothing.
+  if (turn.agentServiceRequestId) tellPausedTask(turn, partialResult)
+  else turn.notifyAgentServiceDone({ status: 'stopped', summary: t(title), trace: partialResult.trace })
   return true
+}
+
+/** A task waits with its turn. Whoever gave it may be far from this window, and the next one must not wait behind it. */
+function tellPausedTask({ agentServiceRequestId, runSessionId, agentRunId }: SendTurnState, result: LoopPartialResult) {
+  releaseTurn(agentRunId, true)
+  bridge.agentServiceTaskProgress?.({
+    requestId: agentServiceRequestId,
+    sessionId: runSessionId,
+    trace: cloneTrace(result.trace),
+    streamContent: [result.content.trim(), TASK_PAUSED].filter(Boolean).join('\n\n'),
+    isPaused: true,
+  })
 }
 
 /**

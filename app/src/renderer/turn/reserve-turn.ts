@@ -2,7 +2,6 @@
 
 import { createTraceRunId } from '../../foundation/messages/run-events.ts'
 import { bridge } from '../core/bridge.ts'
-import { getAgentContinueState } from './continue-state.ts'
 import type { SendTurnState } from './turn-state.ts'
 
 /** Waits for the turns that came before. The answer names the run that may begin now; it is to be released in any case. */
@@ -18,9 +17,7 @@ export async function reserveTurn(sessionId: string): Promise<string> {
  */
 export async function takeIdleSession(sessionId: string, purpose?: 'recovery'): Promise<string | null> {
   const turnId = createTraceRunId()
-  // The task of a paused turn still has the session.
-  const taskId = getAgentContinueState(sessionId)?.turn.agentServiceRequestId
-  const hasBegun = await bridge.agentBeginTurn?.({ sessionId, turnId, taskId, purpose }).catch(() => false)
+  const hasBegun = await bridge.agentBeginTurn?.({ sessionId, turnId, purpose }).catch(() => false)
   return hasBegun === false ? null : turnId
 }
 
@@ -28,8 +25,6 @@ export async function takeIdleSession(sessionId: string, purpose?: 'recovery'): 
 export const releaseTurn = (turnId: string, isPaused = false) => void bridge.agentEndTurn?.({ turnId, isPaused })
 
 /** For a paused turn that goes on. False when a newer message from elsewhere has ended it. */
-export async function takeUpPausedTurn({ runSessionId: sessionId, agentRunId, agentServiceRequestId }: SendTurnState) {
-  // A task that waited with its turn still has the session.
-  const place = { sessionId, turnId: agentRunId, taskId: agentServiceRequestId }
-  return (await bridge.agentBeginTurn?.({ ...place, purpose: 'resume' })) !== false
+export async function takeUpPausedTurn({ runSessionId: sessionId, agentRunId: turnId }: SendTurnState) {
+  return (await bridge.agentBeginTurn?.({ sessionId, turnId, purpose: 'resume' })) !== false
 }

@@ -25,7 +25,6 @@ import { catchUpWithLedger } from '../sessions/load-session.ts'
 import { getSessionMessageCache } from '../sessions/message-cache.ts'
 import { isSessionSwitchInFlight } from '../sessions/switch-session.ts'
 import { createTaskEndReporter, rejectAgentServiceTask } from './agent-service-tasks.ts'
-import { getAgentContinueState } from './continue-state.ts'
 import { AGENT_RUNTIME_UNAVAILABLE, isZolvarCoreReady } from './loop/agent-runtime.ts'
 import { giveUpPausedTurn } from './pauses.ts'
 import { closeTurnOfOtherWindow } from './records/recovery.ts'
@@ -142,8 +141,7 @@ function gateSendMessage(text: string, sessionId: string, fromQueue: boolean) {
 /** Closes what the session's last turn has left open, then shows and stores the user's side of the new one. */
 async function openTurn(text: string, sessionId: string, turnId: string, options: SendOptions) {
   const { attachments, fromQueue = false, goalTurn } = options
-  // The task of a paused turn, which is about to end, still has the session.
-  const taskId = options.agentServiceRequestId || getAgentContinueState(sessionId)?.turn.agentServiceRequestId
+  const taskId = options.agentServiceRequestId
   // First of all: the run that the ledger lists may be another window's.
   if (!options.turnId && (await bridge.agentBeginTurn?.({ sessionId, turnId, taskId })) === false) {
     options.onTaken?.()
