@@ -12,7 +12,7 @@ import { refreshHistoryList } from '../sessions/list/session-list.ts'
 import { loadChatFromGateway } from '../sessions/load-session.ts'
 import { createNewSession } from '../sessions/new-session.ts'
 import { applySessionWorkspace, resolveSessionWorkspacePath } from '../sessions/session-workspace.ts'
-import { switchSession } from '../sessions/switch-session.ts'
+import { isSessionSwitchInFlight, switchSession } from '../sessions/switch-session.ts'
 import { initBackgroundRuns } from './background-runs.ts'
 import { getAgentContinueState } from './continue-state.ts'
 import { giveUpPausedTurn } from './pauses.ts'
@@ -22,8 +22,10 @@ import type { TurnEndReport } from './turn-state.ts'
 import { showUnasked, watchTyping } from './unasked-view.ts'
 
 const SESSION_BUSY = '该会话已有任务在执行'
-const IDLE_WAIT_MS = 30_000
-const IDLE_POLL_MS = 40
+const WAIT_MS = 30_000
+const POLL_MS = 40
+/** Of those that fail there may be no end: the conversation cannot be loaded, say. */
+const OPENINGS_MAX = 3
 
 /** The request ids of the tasks that this page is working on. */
 const inHand = new Set<string>()
@@ -57,12 +59,25 @@ function cancelTask({ requestId, sessionId }: AgentServiceTaskCancel) {
   else if (!inHand.has(requestId)) bridge.agentServiceTaskCompleted?.({ requestId, sessionId, status: 'stopped' })
 }
 
+async function until(isSo: () => boolean): Promise<boolean> {
+  const deadline = Date.now() + WAIT_MS
+  while (!isSo() && Date.now() < deadline) await new Promise((resolve) => setTimeout(resolve, POLL_MS))
+  return isSo()
+}
+
 /** The session is the task's by now: what still goes on there is closing, or about to learn that it has to wait. */
-async function untilIdle(sessionId: string): Promise<boolean> {
-  const deadline = Date.now() + IDLE_WAIT_MS
-  while (isSessionBusy(sessionId) && Date.now() < deadline)
-    await new Promise((resolve) => setTimeout(resolve, IDLE_POLL_MS))
-  return !isSessionBusy(sessionId)
+const untilIdle = (sessionId: string) => until(() => !isSessionBusy(sessionId))
+
+/** A page that has just come is opening its first conversation, and its user may be on the way to another one. */
+async function bringIntoView(wanted: string): Promise<string> {
+  let sessionId = wanted
+  for (let opening = 1; opening <= OPENINGS_MAX; opening++) {
+    await until(() => !isSessionSwitchInFlight())
+    sessionId = await openAgentServiceSession(sessionId)
+    await until(() => !isSessionSwitchInFlight())
+    if (sessionId === currentSessionId) break
+  }
+  return sessionId
 }
 
 async function handleAgentServiceSubmitTask(task: AgentServiceTask, onOpened: () => void) {
@@ -70,7 +85,7 @@ async function handleAgentServiceSubmitTask(task: AgentServiceTask, onOpened: ()
   if (!text.trim()) return rejectAgentServiceTask(requestId, undefined, '任务内容为空')
   try {
     await untilIdle(task.sessionId)
-    const sessionId = await openAgentServiceSession(task.sessionId)
+    const sessionId = await bringIntoView(task.sessionId)
     if (!(await untilIdle(sessionId))) return rejectAgentServiceTask(requestId, sessionId, SESSION_BUSY)
     bridge.agentServiceTaskAccepted?.({ requestId, sessionId })
     // What the person at the window has attached and not yet sent is no part of the task.

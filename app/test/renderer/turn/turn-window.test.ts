@@ -444,6 +444,27 @@ test('tasks of the agent service run in the window, each when its session is fre
   submit('from the phone after all')
   await answered(page, 'From afar.')
   expect((await stored(page)).texts.slice(-3)[0]).toContain('fs_write_file：a.txt')
+
+  // One that waits begins in the new page, which is still opening its first conversation.
+  script.push({ holdStart: NEVER }, { text: 'It has waited.' })
+  for (const text of ['running', 'behind it']) submit(text)
+  await until(() => script.length).toBe(1)
+  await reload(page)
+  await until(() => ends().slice(-2)).toMatchObject([
+    { type: 'task.failed', error: '任务执行器未连接' },
+    { type: 'task.completed', summary: 'It has waited.' },
+  ])
+
+  // A newer task also ends one that has lost its model. Until then, whoever gave that one is told what it waits for.
+  script.push(...lost, { text: 'The next.' })
+  submit('lost and left')
+  await until(() => events.at(-1)?.streamContent).toMatch(/half.*任务已暂停/s)
+  submit('the next')
+  await answered(page, 'The next.')
+  await until(() => ends().slice(-2)).toMatchObject([
+    { type: 'task.stopped' },
+    { type: 'task.completed', summary: 'The next.' },
+  ])
 })
 
 test('messages go only once the files are back, also after a crash, and what others wrote is shown where it lies', async () => {
