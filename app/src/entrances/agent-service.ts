@@ -30,6 +30,7 @@ import { bindSessionWorkspace } from '../gateway/session-workspace-bind.ts'
 const PREVIEW_MAX_CHARS = 120
 const REMEMBERED_SUBMISSIONS = 200
 const NO_EXECUTOR = '任务执行器未连接'
+const TASK_PAUSED = '（模型连接中断，任务已暂停：可以在电脑上点「继续」，或者先停止它，再发送「继续」。）'
 
 export interface AgentServiceDeps {
   gateway: Pick<LocalGateway, 'invokeRpc' | 'getWorkspace'>
@@ -77,6 +78,8 @@ export interface AgentServiceEvent {
   error?: string
   /** The task has failed without a turn. */
   refused?: boolean
+  /** In a conversation with that machine. */
+  ofPeer?: boolean
   runEvent: AgentRunEvent
 }
 
@@ -232,10 +235,10 @@ export class AgentService extends EventEmitter<{ event: [AgentServiceEvent] }> {
   /** Progress without text or without a trace keeps the last one in view. */
   progressTask(report: AgentServiceTaskProgress) {
     const request = this.#active.get(report.requestId)
-    const progress = {
-      trace: report.trace ?? request?.trace ?? [],
-      streamContent: report.streamContent || request?.streamContent || '',
-    }
+    const text = report.streamContent || request?.streamContent || ''
+    const isTold = report.isPaused && request?.source !== 'peer' // a peer is sent this text in the end, as the answer
+    const streamContent = isTold ? [text.trim(), TASK_PAUSED].filter(Boolean).join('\n\n') : text
+    const progress = { trace: report.trace ?? request?.trace ?? [], streamContent }
     if (request) Object.assign(request, progress)
     if (report.isPaused) request?.place?.[Symbol.dispose]()
     this.#emitEvent('task.progress', report, progress)
@@ -256,20 +259,23 @@ export class AgentService extends EventEmitter<{ event: [AgentServiceEvent] }> {
 
   #emitEvent(type: AgentServiceEvent['type'], about: AgentServiceTaskReport, fields?: Partial<AgentServiceEvent>) {
     const { requestId } = about
-    const sessionId = about.sessionId || this.#active.get(requestId)?.sessionId || null
-    const event = { at: Date.now(), type, requestId, sessionId, ...fields }
+    const request = this.#active.get(requestId)
+    const sessionId = about.sessionId || request?.sessionId || null
+    const ofPeer = request?.source === 'peer' || undefined
+    const event = { at: Date.now(), type, requestId, sessionId, ofPeer, ...fields }
     this.emit('event', { ...event, runEvent: agentRunEventFromServicePayload(event) })
   }
 
   // ---- Reads ---------------------------------------------------------------------------------------------------
 
   info() {
-    const active = [...this.#active.values()].map(({ requestId, sessionId, status, preview, createdAt }) => ({
+    const active = [...this.#active.values()].map(({ requestId, sessionId, status, preview, createdAt, source }) => ({
       requestId,
       sessionId,
       status,
       preview,
       createdAt,
+      ofPeer: source === 'peer' || undefined,
     }))
     return { ok: true, mode: 'lan', defaultWorkspace: zolvarDefaultWorkspaceDir(), active }
   }

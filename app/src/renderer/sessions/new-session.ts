@@ -10,12 +10,14 @@ import { onComposerSessionActivated } from '../composer/init-composer.ts'
 import { loadComposerModelPickForSession, saveComposerModelPick } from '../composer/model-pick/model-pick.ts'
 import { bridge } from '../core/bridge.ts'
 import { gatewayCall, gwState } from '../core/gateway.ts'
+import { peerLinkForSession } from '../panes/bot/peer-state.ts'
 import { readDrafts } from '../panes/files/editor/drafts.ts'
 import { isChatLoadingPlaceholder } from './chat-placeholder.ts'
 import { currentSessionId, replaceMessageWindow, setCurrentSessionId } from './chat-state.ts'
 import { hasUnsentContent, takeUnsentContent } from './composer-drafts.ts'
 import { syncComposerForActiveSession } from './composer-sync.ts'
 import { pendingSessionHandoff } from './handoff.ts'
+import { isOfOthers } from './list/others-session.ts'
 import { fetchSessionsList, markHistoryActive, refreshHistoryList } from './list/session-list.ts'
 import {
   activeViewSessionWorkspacePath,
@@ -101,6 +103,10 @@ async function holdsUnsavedWork({ id, workspacePath }: SessionRow, listed: reado
   return (await readDrafts()).some(({ workspace }) => workspace === workspacePath)
 }
 
+/** Of those where nobody else reads along: the user did not choose it, and may write before looking. */
+export const newestOwnSession = (rows: readonly SessionRow[]) =>
+  rows.find((row) => !isOfOthers(row) && !peerLinkForSession(row.id))
+
 /** At start-up: the stored session when it is still listed or holds work, else the newest one, else a new one. */
 export async function healActiveSessionFromHistory(): Promise<string> {
   if (!gwState.authed) return currentSessionId
@@ -111,9 +117,10 @@ export async function healActiveSessionFromHistory(): Promise<string> {
     // Messages are stored only under a session that the ledger knows, and listed only under one that is not archived.
     const isUsable = stored && !stored.archived
     if (isUsable && (await holdsUnsavedWork(stored, rows))) return currentSessionId
-    if (rows[0]) {
-      setCurrentSessionId(rows[0].id)
-      onComposerSessionActivated(rows[0].id)
+    const newest = newestOwnSession(rows)
+    if (newest) {
+      setCurrentSessionId(newest.id)
+      onComposerSessionActivated(newest.id)
     } else if (!isUsable) await createNewSession()
   } catch (error) {
     console.error('启动会话校正失败:', error)

@@ -21,7 +21,7 @@ import type { HistoryFolder } from './list/history-folders.ts'
 import { forgetHistoryFolder, historyFolderLabel } from './list/history-folders.ts'
 import { fetchSessionsList, refreshHistoryList } from './list/session-list.ts'
 import { invalidateSessionMessageCache } from './message-cache.ts'
-import { createNewSession } from './new-session.ts'
+import { createNewSession, newestOwnSession } from './new-session.ts'
 import { archivePlansOf, readUnappliedPlans } from './plan-work.ts'
 import { switchSession } from './switch-session.ts'
 import { cleanupSessionViewState } from './view-state.ts'
@@ -110,7 +110,7 @@ async function purgeSessions(sessionIds: readonly string[]) {
 }
 
 async function leaveDeletedSession(sessionId: string) {
-  const [newest] = await fetchSessionsList({ limit: 1 }).catch(() => [])
+  const newest = newestOwnSession(await fetchSessionsList().catch(() => []))
   if (newest) await switchSession(newest.id)
   else await createNewSession()
   cleanupSessionViewState(sessionId) // leaving it has made a record again

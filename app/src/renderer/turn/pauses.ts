@@ -33,7 +33,6 @@ import type {
 } from './turn-state.ts'
 import { completeUserTurnFooter, finalizeUndoForUserTurn, updateTurnMeta } from './user-turn.ts'
 
-const TASK_PAUSED = '（模型连接中断，任务已暂停：可以在电脑上点「继续」，或者先停止它，再发送「继续」。）'
 const GATEWAY_DISCONNECT_RE = /Gateway\s*(?:未就绪|已断开)|WebSocket\s*已关闭|连接已关闭/
 
 /** Stored as stopped: a turn left running would be taken for one that a crash cut off. */
@@ -90,7 +89,7 @@ function tellPausedTask({ agentServiceRequestId, runSessionId, agentRunId }: Sen
     requestId: agentServiceRequestId,
     sessionId: runSessionId,
     trace: cloneTrace(result.trace),
-    streamContent: [result.content.trim(), TASK_PAUSED].filter(Boolean).join('\n\n'),
+    streamContent: result.content,
     isPaused: true,
   })
 }

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { tryFileLock } from '../../../src/foundation/base/file-lock.ts'
 import { fileNameOf } from '../../../src/foundation/base/file-name.ts'
+import { packMessageMeta } from '../../../src/foundation/messages/message-meta.ts'
 import { buildSilentWav } from '../../../src/services/speech/wav.ts'
 import { type Desktop, SESSION_TITLE, startDesktop } from '../../fixtures/desktop/desktop.ts'
 import { startPhone } from '../../fixtures/desktop/phone.ts'
@@ -217,6 +218,13 @@ test('against a server: a first task, the drawers, the phone app, and pairings t
     { text: 'In another session' },
     { text: 'Sent once' },
   ])
+  // Others go on in these: what the user writes gets into them only when told to.
+  const gateway = await server.connect('/gateway')
+  const ofChat = packMessageMeta('hi from a chat', { trigger: { kind: 'channel' } }, { role: 'user' })
+  for (const content of [ofChat, '【内网 Agent 来信 · bob】\n来源 peerId：b；对端会话：-；跳数：1\n\nhi from a peer']) {
+    const { id: sessionId } = await gateway.call('memory.session_create')
+    await gateway.call('memory.message_append', { sessionId, role: 'user', content })
+  }
   const { page, bubbles, shows, swipe, send, network, url, heard } = await startPhone(
     `${server.origin}/#token=${server.token}`,
   )
@@ -296,7 +304,7 @@ test('against a server: a first task, the drawers, the phone app, and pairings t
   await until(bubbles).toEqual(['From elsewhere', 'In another session'])
   await page.tap('#sessions-open')
   expect(await page.textContent('#sessions'), 'what a message carries beside its text').not.toContain('{"')
-  await page.tap('.session:last-of-type')
+  await page.tap('.session:has-text("Look around")')
   await shows('.bubble', 'Look around')
   expect(await page.evaluate('messages.scrollTop')).toBe(0)
 

@@ -2,6 +2,7 @@ import { existsSync, globSync, readFileSync, renameSync, writeFileSync } from 'n
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { expect, test } from 'vitest'
+import { packMessageMeta } from '../../../src/foundation/messages/message-meta.ts'
 import { SESSION_TITLE, startDesktop } from '../../fixtures/desktop/desktop.ts'
 import { ledger, seedSession } from '../../fixtures/desktop/window-ledger.ts'
 import { WAIT_LIMIT_MS } from '../../fixtures/time-limits.ts'
@@ -105,6 +106,17 @@ test('the list groups by project, and hands off, archives and deletes', async ()
   await confirm()
   await until(listed).toEqual(['loose'])
   await until(() => questions(page)).toEqual(['loose q1'])
+
+  // In a chat's conversation others go on, and hear of what is written there: none opens by itself.
+  const { id: ofChat } = await ledger(page, 'memory.session_create', { title: 'a chat' })
+  const content = packMessageMeta('hi', { trigger: { kind: 'channel' } }, { role: 'user' })
+  await ledger(page, 'memory.message_append', { sessionId: ofChat, role: 'user', content })
+  await act(loose, '×')
+  await confirm()
+  await until(listed).toEqual(['a chat'])
+  expect(await viewedSession(page)).not.toBe(ofChat)
+  await reload(page)
+  expect(await viewedSession(page)).not.toBe(ofChat)
 })
 
 test('two sessions run at once, each with its own answer and draft', async () => {

@@ -1,4 +1,5 @@
 // The computer's sessions, and the one of them that the page shows.
+import { isOfOthers } from '../../sessions/list/others-session.ts'
 import { titleFromPreview } from '../../sessions/list/session-title.ts'
 import { $ } from '../../ui/dom.ts'
 import { html, setHtmlIfChanged } from '../../ui/markup.ts'
@@ -58,7 +59,7 @@ export function showSession(sessionId: string) {
 
 export async function refreshSessionList() {
   sessions = await call('sessions.list', { limit: SESSIONS_LIMIT })
-  activeSessionId ||= sessions[0]?.id ?? ''
+  activeSessionId ||= sessions.find((session) => !isOfOthers(session))?.id ?? ''
   renderSessions()
 }
 

@@ -38,7 +38,7 @@ export async function takeOverTasks({ active }: ServiceInfo) {
   forgetTasks()
   starting.clear()
   for (const { sessionId, requestId, status } of active) noteTask(sessionId, requestId, status === 'stopping')
-  showSession(shownSessionId() || (active[0]?.sessionId ?? ''))
+  showSession(shownSessionId() || (active.find(({ ofPeer }) => !ofPeer)?.sessionId ?? ''))
   await call('settings.speech', {}).then(applySpeechSettings, () => {})
   const isLost = (sent: string) => !active.some(({ requestId }) => requestId === sent)
   if (await takeBackText(isLost).catch(() => false)) showToast(t('task_not_begun')) // else the next connection tries again
@@ -78,7 +78,7 @@ export function handleEvent(event: PhoneEvent) {
   }
   if (!event.type) return // meant for the window's pages in a browser, which share this socket
   const sessionId = event.sessionId ?? shownSessionId()
-  showSession(shownSessionId() || sessionId)
+  if (!event.ofPeer) showSession(shownSessionId() || sessionId)
   const viewing = sessionId === shownSessionId()
   if (event.refused) void takeBackText((requestId) => requestId === event.requestId).catch(() => {})
   else if (event.type !== 'task.queued' && event.type !== 'task.started') noteBegun(event.requestId)
@@ -97,7 +97,7 @@ export function handleEvent(event: PhoneEvent) {
       forgetTask(sessionId)
       if (isRunningIn(shownSessionId())) return scheduleSessionListRefresh() // "completed" would be taken for the task in view
       if (event.type === 'task.completed' && viewing) autoRead(liveRun().answer)
-      if (!hasDraft() && !isDictating()) showSession(sessionId) // else what was written for one session would go to another
+      if (!event.ofPeer && !hasDraft() && !isDictating()) showSession(sessionId) // else what was written for one session would go to another
       return endRun(event, END_TEXTS[event.type])
   }
 }
