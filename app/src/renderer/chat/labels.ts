@@ -126,6 +126,8 @@ export const CHAT_LABELS = {
     '点「允许」后 2 小时内，这个对话在下列文件夹及其子文件夹里的所有「%s」操作都不再询问：',
     'If you allow it, this conversation may for 2 hours go on with %s, without asking, anywhere in: ',
   ],
+  // What an allowed write stands for: a folder in which one file was written may then be emptied, too.
+  approval_covers_write: ['写入、改动和删除文件', 'writing, changing and deleting files'],
   approval_covers_kind: [
     '点「允许」后 2 小时内，这个对话的同类「%s」操作不再询问。',
     'If you allow it, this conversation may for 2 hours go on with %s of this kind without asking.',

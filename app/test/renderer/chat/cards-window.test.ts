@@ -63,7 +63,7 @@ test('the sandbox asks on a card that names the place, and does as it is told', 
   await send(page, '写')
   const words = await card.innerText()
   expect(words).toContain(`涉及：${file.replace('\u202E', '\\u{202e}')}`)
-  expect(words).toContain(`所有「写文件」操作都不再询问： ${workspace}`)
+  expect(words).toContain(`所有「写入、改动和删除文件」操作都不再询问： ${workspace}`)
   expect(await page.evaluate('document.activeElement.id')).toBe('chat-input')
   await card.getByRole('button', { name: '拒绝' }).click()
   await answered(page, '那就不写')

@@ -64,6 +64,7 @@ function buildSandboxApprovalCard(request: Partial<SandboxQuestion>, conversatio
   const facts = [t('approval_mode', labelIn(SANDBOX_MODE_LABEL, mode) ?? mode), tool && t('approval_tool', tool)]
   // Nobody should allow a command believing that they have seen all of it.
   const cut = detail.length - DETAIL_MAX_CHARS
+  const allowed = category === 'write' ? t('approval_covers_write') : (categoryLabel ?? category)
   return elementOf(html`<section class="sandbox-approval-card" role="alertdialog" aria-label="${title}">
     <h3 class="sandbox-approval-title">${title}</h3>
     ${who && html`<p class="sandbox-approval-asker">${who}</p>`}
@@ -73,7 +74,7 @@ function buildSandboxApprovalCard(request: Partial<SandboxQuestion>, conversatio
     ${cut > 0 && html`<p class="sandbox-approval-cut">${t('approval_cut', cut)}</p>`}
     ${path && html`<p class="sandbox-approval-path">${t('approval_path')}<code>${path}</code></p>`}
     <p class="sandbox-approval-path">
-      ${t(covers.length ? 'approval_covers' : 'approval_covers_kind', categoryLabel ?? category)}
+      ${t(covers.length ? 'approval_covers' : 'approval_covers_kind', allowed)}
       ${covers.map((folder) => html`<code>${folder}</code> `)}
     </p>
     <div class="sandbox-approval-foot">
