@@ -11,7 +11,7 @@ import { resolveHostSidecarLocalPath } from '../../foundation/home/host-sidecar.
 import { ABSOLUTE_READ_MAX_BYTES } from '../../foundation/settings/read-limits.ts'
 import { annotateLocalPathMiss, normalizeFilePathInput } from '../../foundation/workspace/host-local.ts'
 import { assertAllowedPath, isPathMissingError } from '../../foundation/workspace/path-policy.ts'
-import { assertNoAttachment, noteOnAttachment } from '../../services/files/attachments.ts'
+import { assertNoAttachment, attachmentOfToday, noteOnAttachment } from '../../services/files/attachments.ts'
 import {
   assertTextWasReadable,
   decodeWriteData,
@@ -99,8 +99,10 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
 
   const callSession = () => deps.getActiveCallSessionId() ?? ''
 
-  const readablePath = ({ path, base }: FsTarget) =>
-    assertAllowedPath(normalizeFilePathInput(path, base), readRootsForCall())
+  const readablePath = ({ path, base }: FsTarget, isForEdit = false) => {
+    const named = normalizeFilePathInput(path, base)
+    return assertAllowedPath(isForEdit ? named : attachmentOfToday(named, ctx.userDataPath), readRootsForCall())
+  }
 
   // ---- Reading -------------------------------------------------------------------------------------------------
 
@@ -129,7 +131,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
         if (state) noteStateKnown(callSession(), hostFileKey(read.path), state)
         return seenByAgent(read, () => hostFileKey(read.path), true)
       }
-      const path = readablePath(target)
+      const path = readablePath(target, isForEdit)
       assertNoCredentialFile(path, ctx.userDataPath)
       const state = fileState(path)
       const read = await readLocalFile(path, encoding, window)

@@ -1,6 +1,6 @@
 // The attachment library: one permanent folder for each machine, whose files stored messages name by path.
 
-import { constants } from 'node:fs'
+import { constants, existsSync } from 'node:fs'
 import { mkdir, open, rm, stat, writeFile } from 'node:fs/promises'
 import { basename, join, posix } from 'node:path'
 import { codedError } from '../../foundation/base/coded-error.ts'
@@ -77,6 +77,16 @@ export function resolveAttachmentsDir({ target, ssh, userDataPath = '' }: Attach
   const home = ssh?.getHomeDir().trim()
   if (!ssh || !home || home === '/') return null
   return { kind: 'ssh', dir: posix.join(normalizeRemotePath(home), '.zolvar', 'attachments'), ssh }
+}
+
+/**
+ * Stored messages name their files by the data folder of then. When that was moved, or came back from a backup to another
+ * place, each file is found by its name, which no other has.
+ */
+export function attachmentOfToday(path: string, userDataPath = ''): string {
+  const [, name] = /[\\/]gateway-readable[\\/]attachments[\\/](\d{13}-[^\\/]+)$/.exec(path) ?? []
+  const today = name && join(gatewayReadableDir(userDataPath), 'attachments', name)
+  return today && existsSync(today) ? today : path
 }
 
 /** Copies one file into the library. */

@@ -107,6 +107,16 @@ test('a missing folder of this machine is never an empty one', async () => {
     })
 })
 
+test('what a stored message names in an earlier data folder is read from that of today', async () => {
+  const { dir, fs } = openWorkspace('here')
+  const name = '1798402978491-k682bf-bill.txt'
+  writeFiles(join(dir, 'data/gateway-readable/attachments'), { [name]: 'bill' })
+  const filePath = `/home/ann/old data/gateway-readable/attachments/${name}`
+  expect(await fs['fs.read_file']({ filePath })).toMatchObject({ data: 'bill' })
+  expect(await fs['fs.stat']({ filePath })).toMatchObject({ size: 4 })
+  await expect(fs['fs.read_file']({ filePath: `${filePath}.gone` })).rejects.toThrow()
+})
+
 test('on an SSH host the marker and the kept folders still mean this machine', async () => {
   const { dir, fs, get } = openWorkspace('on a host')
   writeFiles(dir, { 'data/tool-output/run/1.log': 'spilled' })
