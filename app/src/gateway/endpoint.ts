@@ -63,7 +63,8 @@ export async function isEndpointListening(
   const answer = new Promise<boolean>((done) => {
     if (!endpoint) return done(false)
     const socket = endpoint.transport === 'tcp' ? connect(endpoint.port, endpoint.host) : connect(endpoint.path)
-    const timer = setTimeout(finish, timeoutMs, false)
+    // A process that was busy for as long first hears of the connection that it has meanwhile.
+    const timer = setTimeout(() => setImmediate(finish, false), timeoutMs)
     function finish(listening: boolean) {
       clearTimeout(timer)
       socket.destroy()

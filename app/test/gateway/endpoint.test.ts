@@ -1,5 +1,13 @@
-import { expect, test } from 'vitest'
-import { describeLocalGatewayEndpoint, resolveLocalGatewayEndpoint } from '../../src/gateway/endpoint.ts'
+import { once } from 'node:events'
+import { createServer } from 'node:net'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import {
+  describeLocalGatewayEndpoint,
+  isEndpointListening,
+  resolveLocalGatewayEndpoint,
+} from '../../src/gateway/endpoint.ts'
+import { tempDir } from '../fixtures/files/temp-dir.ts'
 
 test('the endpoint is private unless a port is named', () => {
   const resolveFor = (port: string | undefined, platform: NodeJS.Platform, userDataPath = '/home/u/Data') =>
@@ -15,4 +23,15 @@ test('the endpoint is private unless a port is named', () => {
   expect(resolveFor(undefined, 'win32', '/home/u/other')).not.toBe(pipe)
   expect(() => resolveFor(undefined, 'linux', '')).toThrow('resolveLocalGatewayEndpoint 需要 userDataPath')
   expect(describeLocalGatewayEndpoint(null)).toBe('未启动')
+})
+
+test('a running instance is found by one that is too busy to listen, and would take its socket away', async () => {
+  const path = join(tempDir(), 's')
+  const server = createServer().listen(path)
+  onTestFinished(() => void server.close())
+  await once(server, 'listening')
+  const isListening = isEndpointListening({ transport: 'unix', path }, 1)
+  const busyUntil = Date.now() + 20
+  while (Date.now() < busyUntil);
+  expect(await isListening).toBe(true)
 })
