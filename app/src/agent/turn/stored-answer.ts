@@ -2,18 +2,28 @@
 
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { type MessageMeta, packMessageMeta } from '../../foundation/messages/message-meta.ts'
-import { createTraceRunId, type TraceEntry } from '../../foundation/messages/run-events.ts'
+import { createTraceRunId, type TraceEntry, type TraceTool } from '../../foundation/messages/run-events.ts'
 import type { GatewayCaller } from '../../gateway/methods.ts'
 import type { LoopPhaseListener } from '../run/loop-runner.ts'
+import { STOPPED_TOOL } from '../tool-results/tool-row.ts'
 import { describeToolSteps } from './turn-account.ts'
 import {
   countTraceTools,
   persistableTurnText,
   reasoningTextFromTrace,
   stripTraceUiOnlyFields,
+  traceToolsOf,
 } from './turn-delivery.ts'
 
-export const RECOVERY_REPLY = '上一轮没有收尾（程序重启 / 连接断开 / 运行被中断），以下为已保存的思考过程。'
+const RECOVERY_REPLY = '上一轮没有收尾（程序重启 / 连接断开 / 运行被中断），以下为已保存的思考过程。'
+const COMMAND_LEFT = '中断时有命令还在执行，它不一定随程序一起结束：再次执行之前，先确认它是否仍在运行。'
+
+/** A stop ends the running command, but the end of the program need not. */
+export function recoveryReply(trace: readonly TraceEntry[], reply = RECOVERY_REPLY): string {
+  const isCutOff = ({ pending, summary }: TraceTool) => pending || summary === STOPPED_TOOL
+  const isLeft = traceToolsOf(trace).some((tool) => tool.name === 'host_exec' && isCutOff(tool))
+  return isLeft ? `${reply}\n\n${COMMAND_LEFT}` : reply
+}
 
 export interface TurnAnswer {
   sessionId: string
@@ -73,6 +83,6 @@ export async function closeCutOffTurn(gateway: GatewayCaller, sessionId: string)
   const { runId, userMessageId } = run
   if (last?.id !== userMessageId) return
   const trace = (await gateway.invokeRpc('agent.trace_get', { runId }))?.trace as TraceEntry[] | undefined
-  const answer = { sessionId, userMessageId, text: RECOVERY_REPLY, trace, traceRunId: runId }
+  const answer = { sessionId, userMessageId, text: recoveryReply(trace ?? []), trace, traceRunId: runId }
   if (trace?.length) await storeAnswer(gateway, { ...answer, status: 'interrupted' })
 }

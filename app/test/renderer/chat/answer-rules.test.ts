@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { recoveryReply } from '../../../src/agent/turn/stored-answer.ts'
 import { describeToolSteps, shortenToolSummaryForReply } from '../../../src/agent/turn/turn-account.ts'
 import type { TraceEntry, TraceTool } from '../../../src/foundation/messages/run-events.ts'
 import {
@@ -71,6 +72,12 @@ test('a turn without a text is answered by what its tools did', () => {
     ...['', '变更：2 个文件 · +5 -3', '', '如需说明，可在输入框发送：「总结一下刚才做了什么」。'],
   ])
   expect(buildToolTraceFallbackReply(traceOf())).toBe('')
+})
+
+test('after a crash nobody is told that a command which ran then has ended', () => {
+  const command = { name: 'host_exec', argsBrief: 'npm run migrate' }
+  const told = (tool: object) => recoveryReply(traceOf({ ...command, ...tool })).includes('确认它是否仍在运行')
+  expect([{ pending: true }, { summary: '已停止' }, { summary: 'exit 0' }].map(told)).toEqual([true, true, false])
 })
 
 test('an account names every letter that was sent, and says how many it leaves out', () => {

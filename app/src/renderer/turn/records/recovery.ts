@@ -1,6 +1,6 @@
 // Closes, when its session is opened, a turn that a crash, a reload or a lost connection left running in the ledger.
 
-import { RECOVERY_REPLY } from '../../../agent/turn/stored-answer.ts'
+import { recoveryReply } from '../../../agent/turn/stored-answer.ts'
 import { fieldsOf } from '../../../foundation/base/unknown-value.ts'
 import { unpackMessageMeta } from '../../../foundation/messages/message-meta.ts'
 import type { TraceEntry } from '../../../foundation/messages/run-events.ts'
@@ -42,7 +42,7 @@ async function closeCutOffTurn(sessionId: string, last: ViewMessage, canResume: 
   const run = await readCutOffRun(sessionId, last).catch(() => null)
   if (!run) return
   const undoTurnId = await openUndoTurnId(sessionId) // the run's facts may have been stored before they named it
-  const reply = (await canResume) ? RESUMABLE_REPLY : RECOVERY_REPLY
+  const reply = recoveryReply(run.trace, (await canResume) ? RESUMABLE_REPLY : undefined)
   // Asked again: meanwhile the user may have sent or switched, or another load may have recovered it.
   if (lastMessageBeforeCut(sessionId) !== last) return
   const question = last.role === 'user' ? last : undefined // the turn of a goal has none, and follows a reply
