@@ -59,7 +59,9 @@ const ENSURE = `${FORGET} ${IGNORE_COPIES}
     base=
     forget
     add "$wt" "$branch"
-    began=$(git merge-base "$base_ref" "$branch") || began=
+    # A worker's changes count from where its branch began: the user may stand on another one by now.
+    [ $# -gt 0 ] || base=$(git log -g --format='%H %gs' "refs/heads/$branch" -- | sed -n '$s/ branch: Created from .*//p')
+    began=\${base:-$(git merge-base "$base_ref" "$branch")} || began=
   else
     [ ! -e "$note" ] || answer WT_IN_PROJECT
     base=$(commit_of "$base_ref")
@@ -183,7 +185,7 @@ export type EnsureOutcome =
   | {
       ok: true
       reused: boolean
-      /** Empty for a copy that goes on with a branch that was there. */
+      /** Empty for a copy that goes on with a branch whose beginning is not known. */
       baseSha: string
     }
   | { ok: false; reason: EnsureFailure; detail: string }

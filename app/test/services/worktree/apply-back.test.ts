@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { applyRunWorktreeChanges } from '../../../src/services/worktree/local/apply-back.ts'
 import { restoreApplyBackup } from '../../../src/services/worktree/local/apply-backup.ts'
+import { cleanupRunWorktrees } from '../../../src/services/worktree/local/run-cleanup.ts'
 import { gitRepo, runScript } from '../../fixtures/files/git-repo.ts'
 import { lookAtFolder } from '../../fixtures/files/look-at-folder.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
@@ -95,6 +96,17 @@ test('what the user wrote after the apply is kept in a backup of its own', async
   expect([setAside?.paths, existsSync(join(root, 'new')), textOf(root, 'old')]).toEqual([['new'], false, 'before'])
   restoreApplyBackup(root, setAside?.backupDir)
   expect(textOf(root, 'new')).toBe('edited since')
+})
+
+test('a plan that is reviewed again on another branch brings none of the first branch’s files along', async () => {
+  const { root, git, commit } = gitRepo({ old: 'before' })
+  git('checkout', '-qb', 'feature')
+  commit('mine', { feature: 'mine' })
+  await workIn(root, 'r', 'A', 'echo A > new')
+  await cleanupRunWorktrees(root, 'r')
+  git('checkout', '-q', 'main')
+  await workIn(root, 'r', 'A')
+  expect((await applyRunWorktreeChanges(root, 'r')).appliedChanges).toMatchObject([{ repoPath: 'new' }])
 })
 
 test('a restore takes only the workspace’s own backups, and only paths inside it', () => {
