@@ -200,12 +200,26 @@ test('a silent link is given up, and a push tells what became of it', async () =
   expect([(await unanswered).ack, state()]).toEqual(['timeout', 'online'])
   await until(() => service.sent('ping').length === 4)
   vi.advanceTimersByTime(25_000)
+  await until(() => service.sent('ping').length === 5)
+  expect(state()).toBe('online')
+  vi.advanceTimersByTime(5000)
   expect(runtime.statusOf(id)).toMatchObject({ state: 'disconnected', lastError: '心跳无响应' })
   await expect(runtime.pushText(id, 'group', 'hi')).rejects.toThrow('未连接')
 
   vi.advanceTimersByTime(3000)
   expect(state()).toBe('connecting')
   runtime.stopChannel(id) // in the middle of the handshake, which must raise no uncaught error
+})
+
+test('a message that came while the machine slept is read, and the link lasts', async () => {
+  const { service, turns, state } = await startChannel()
+  service.message('r1', textFrom('ann', 'are you up?'))
+  vi.setSystemTime(Date.now() + 200_000)
+  vi.advanceTimersByTime(25_000)
+  await until(() => turns.length)
+  vi.advanceTimersByTime(30_000)
+  await until(() => service.sent('ping').length === 2)
+  expect([state(), service.sent('aibot_subscribe').length]).toEqual(['online', 1])
 })
 
 test('a bot that is turned away is not online, tries ever less often, and its secret stays out of the log', async () => {

@@ -174,10 +174,19 @@ export function startWecomChannelClient(options: WecomClientOptions) {
 
   // ---- The link ----
 
+  const startHeartbeat = () => void (timer = setInterval(beat, HEARTBEAT_MS).unref())
+
+  /** The silence may have been this machine's own, in its sleep: a message that came meanwhile is still to be read. */
   function beat() {
-    if (Date.now() - lastFrameAt <= DEAD_CONNECTION_MS) return void send(pingFrame())
-    log(`[channels] ${channelId} 100s 没收到任何回帧，按断线重连`)
-    reconnectLater('disconnected', '心跳无响应', failures)
+    send(pingFrame())
+    const heardAt = lastFrameAt
+    if (Date.now() - heardAt <= DEAD_CONNECTION_MS) return
+    clearInterval(timer)
+    timer = setTimeout(() => {
+      if (lastFrameAt !== heardAt) return startHeartbeat()
+      log(`[channels] ${channelId} 100s 没收到任何回帧，按断线重连`)
+      reconnectLater('disconnected', '心跳无响应', failures)
+    }, ACK_WAIT_MS).unref()
   }
 
   function subscribe() {
@@ -186,7 +195,7 @@ export function startWecomChannelClient(options: WecomClientOptions) {
     subscription = frame.headers.req_id
     lastFrameAt = Date.now()
     send(frame)
-    timer = setInterval(beat, HEARTBEAT_MS).unref()
+    startHeartbeat()
     setState('subscribed')
   }
 
