@@ -15,6 +15,8 @@ import { showPane, workIn } from '../panes/pane-steps.ts'
 import { answered, reload, send, view, viewedSession } from '../sessions/session-steps.ts'
 import { NEVER, stored } from './turn-steps.ts'
 
+const PNG = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg=='
+
 const hasActed = ({ messages }: ChatBody) => messages.at(-1)?.role === 'tool'
 const textsOf = (page: Page, selector: string) => until(() => page.locator(selector).allTextContents())
 const cardStates = (page: Page) => textsOf(page, '#chat-list .msg-thinking-subagent-status')
@@ -247,6 +249,27 @@ test('a plan of one worker hands the turn back to the loop, without the tool tha
   await filesAre({ 'a.txt': 'new\n' })
   await textsOf(app.page, '#changes-file-list .artifacts-file-name').toEqual(['a.txt'])
   expect(await app.page.isVisible('#changes-review-toolbar')).toBe(false)
+})
+
+test('a request with a picture, which no plan can carry, is not offered to one', async () => {
+  const { app, filesAre } = await startInRepository(({ body }) => {
+    const canFanOut = body.tools?.some((tool) => tool.function.name === 'fan_out')
+    if (canFanOut) return fanningOut(body)
+    return hasActed(body) ? { text: '照图做完了。' } : { toolCalls: [writeCall('a.txt', 'new\n')] }
+  })
+  const { page } = app
+  const { baseUrl } = app.model
+  app.configureModel(baseUrl, { customModels: [{ id: 'seeing', name: 'seeing', baseUrl, kind: 'vision' }] })
+  await reload(page)
+  const shot = join(app.home, 'shot.png')
+  writeFileSync(shot, Buffer.from(PNG, 'base64'))
+  const chooser = page.waitForEvent('filechooser')
+  await page.click('#btn-upload-file')
+  await (await chooser).setFiles(shot)
+  await page.waitForSelector('.attachment-name')
+  await send(page, '图里的两处都改好')
+  await answered(page, '照图做完了。')
+  await filesAre({ 'a.txt': 'new\n' })
 })
 
 test('a planner run that a kill cut off says at the next start that it can go on, until its turn is taken back', async () => {

@@ -31,6 +31,8 @@ export interface AgentToolsOptions {
   model?: string
   prepSessionId?: string
   signal?: AbortSignal
+  /** No plan can take the turn over. */
+  staysInLoop?: boolean
 }
 
 /** The switches that capture the real world or drive the desktop count only when they are set. */
@@ -55,7 +57,7 @@ async function getHostToolFlags() {
   return flagsOf(gwState.authed ? ((await bridge.getPermissions().catch(() => nothing)) ?? {}) : nothing)
 }
 
-async function listTools({ model, prepSessionId }: AgentToolsOptions): Promise<ToolDef[]> {
+async function listTools({ model, prepSessionId, staysInLoop }: AgentToolsOptions): Promise<ToolDef[]> {
   const weak = isWeakToolCallerModel(model)
   const flags = await getHostToolFlags()
   // These tools run in the page, and a browser's host can't hand it a call.
@@ -89,7 +91,7 @@ async function listTools({ model, prepSessionId }: AgentToolsOptions): Promise<T
     mcp: true,
     sessions: hasPageTools,
     subagents: true,
-    fanOut: plannerMultiAgentEnabled === true && Boolean(bridge.agentPlannerRun),
+    fanOut: !staysInLoop && plannerMultiAgentEnabled === true && Boolean(bridge.agentPlannerRun),
     self: true,
   }
   const sections = (Object.keys(isOffered) as ToolSection[]).filter((section) => isOffered[section])

@@ -78,7 +78,8 @@ export async function prepareTurn(
 
   const focus = editorFocusOf(sessionId)
   const taskTier = inferTaskTier(recallQuery, focus)
-  const tools = buildAgentTools(recallQuery, { model, prepSessionId: sessionId, signal })
+  const staysInLoop = prepared.hasImages || Boolean(turn.agentServiceRequestId)
+  const tools = buildAgentTools(recallQuery, { model, prepSessionId: sessionId, signal, staysInLoop })
   const resumes = turn.resumeFromRunId !== undefined
   const turnFacts = { sessionId, runId: turn.agentRunId, workspacePath, taskTier, focus, resumes }
   const prompt = buildSystemMessage(recallQuery, { ...turnFacts, signal, tools })
