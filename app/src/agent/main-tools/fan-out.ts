@@ -8,7 +8,13 @@ const REASON_MAX_CHARS = 200
 export function createAgentModeHandlers() {
   return {
     /** Switches nothing: the page finds the call in the run's trace and hands the request over when the run has ended. */
-    async fan_out(args) {
+    async fan_out(args, { isWindowless }) {
+      if (isWindowless)
+        return {
+          ok: false,
+          errorCode: 'FAN_OUT_UNAVAILABLE',
+          error: '这一轮不能改为并行执行，没有别人会接手：请自己把事情做完',
+        }
       const reason = oneLine(args.reason)
       if (!reason)
         return {
