@@ -19,6 +19,8 @@ interface Terminal {
   early: string[] | null
   /** Counts the shells that it has had. */
   shellNumber: number
+  /** The screen holds the last words of a shell that nobody has asked to end. They stay above those of the next one. */
+  hasLastWords: boolean
   /** Its shell number is 0 when it reached none. */
   lastInput: { at: number; endsLine: boolean; shellNumber: number } | null
 }
@@ -55,6 +57,7 @@ function terminalOf(sessionId: string): Terminal {
     shell: null,
     early: null,
     shellNumber: 0,
+    hasLastWords: false,
     lastInput: null,
   })
   return terminalOf(sessionId)
@@ -91,14 +94,15 @@ function show({ screen, early }: Terminal, text: string) {
 function markTerminalDisconnected(terminal: Terminal, reason: string) {
   if (terminal.state === 'connected' || terminal.state === 'starting') show(terminal, `\r\n[${reason}]\r\n`)
   terminal.state = 'disconnected'
+  terminal.hasLastWords = true
 }
 
 // ---- Starting and leaving ----------------------------------------------------------------------------------------
 
-function beginScreen(terminal: Terminal, firstLines: string) {
-  terminal.screen.clear()
-  terminal.screen.write(firstLines)
-  followTerminalOutput(terminal.screen)
+function beginScreen({ screen, hasLastWords }: Terminal, firstLines: string) {
+  if (!hasLastWords) screen.clear()
+  screen.write(firstLines)
+  followTerminalOutput(screen)
 }
 
 const headingOf = ({ remote, cwd }: TerminalStartReply) =>
@@ -116,16 +120,20 @@ async function start(terminal: Terminal, force: boolean) {
     if (force) await bridge.terminalStop?.({ sessionId })
     if (force) early.length = 0 // the last words of the old shell
     if (force) terminal.lastInput = null
+    if (force) terminal.hasLastWords = false
     terminal.shell = await bridge.terminalStart({ sessionId, force })
     terminal.state = 'connected'
     if (!terminal.shell.reattached) {
       terminal.shellNumber++
       beginScreen(terminal, headingOf(terminal.shell))
     }
+    terminal.hasLastWords = false
   } catch (error) {
     terminal.state = 'failed'
     terminal.shell = null
-    beginScreen(terminal, `${t('terminal_start_failed', messageOf(error))}\r\n`)
+    const failure = t('terminal_start_failed', messageOf(error))
+    const isTold = terminal.hasLastWords && terminal.screen.text().endsWith(`${failure}\n`)
+    if (!isTold) beginScreen(terminal, `${failure}\r\n`)
   }
   terminal.early = null
   const ended = terminal.shell?.ended
