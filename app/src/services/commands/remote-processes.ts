@@ -301,11 +301,11 @@ export async function readRemoteOutput({ ssh, ...query }: OnHost & OutputQuery) 
     ...shown,
     outputUnreadable: logs.unreadable,
     waitedMs,
-    hint: !alive
-      ? `远端进程已结束；完整日志在 ${logPath}（可 fs_read_file）。`
-      : logs.unreadable
-        ? `这次读不到日志（SFTP 被禁或连接抖动），不代表进程没输出：稍后用 host_proc action=output 再读，或 fs_read_file ${logPath}。`
-        : runningHint,
+    hint: logs.unreadable
+      ? `这次读不到日志（SFTP 被禁、连接抖动，或主机重启后日志已不在），不代表进程没输出${alive ? '' : '，也不代表它成功了'}：稍后用 host_proc action=output 再读，或 fs_read_file ${logPath}。`
+      : alive
+        ? runningHint
+        : `远端进程已结束；完整日志在 ${logPath}（可 fs_read_file）。`,
   }
 }
 

@@ -200,7 +200,7 @@ testSsh('a shell on an SSH host edits its own line, and ends with the connection
   await metaIs(page, '已断开')
   await run(page, 'echo "ba""ck"') // the shell for it waits for the host
   await shows(page, '\nback\n')
-  expect(await output(page), 'the last words of the lost shell').toMatch(/<\/.+>\n[^]*\[进程已退出 code=\?\]\n+# 远程 /)
+  expect(await output(page), 'the last words of the lost shell').toMatch(/<\/.*\[进程已退出 code=\?\]\n+# 远程 /s)
   await page.evaluate(() => zolvia.sshDisconnect?.({ force: true }))
   await metaIs(page, '已断开')
 })

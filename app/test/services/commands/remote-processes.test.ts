@@ -105,6 +105,9 @@ test('after a new start of the host a number means another process', async () =>
   writeFileSync(bootId, 'second')
   expect(await killRemoteProcess({ ssh, id })).toMatchObject({ killed: [{ alive: false }] })
   expect(isRunning(pid!)).toBe(true)
+  const cleared = { ...ssh, sftpStat: () => Promise.reject(new Error('no such file')) } // with the host's /tmp
+  const hint = expect.stringMatching(/^这次读不到日志/)
+  expect(await readRemoteOutput({ ssh: cleared, id })).toMatchObject({ alive: false, outputUnreadable: true, hint })
 })
 
 test('a lost connection ends no job, and unreadable logs are not empty ones', async () => {
