@@ -4,6 +4,8 @@ import { AGENT_LIMITS_DEFAULTS } from '../../foundation/settings/agent-limits-sc
 const PATH_HINTS_MAX = 6
 /** Shorter messages hold no term that the index could search for. */
 const AUTO_SEARCH_MIN_CHARS = 4
+/** The message itself stands beside the block: repeated whole, a pasted text would leave no room for what was found. */
+const SHOWN_QUERY_CHARS = 300
 
 const MENTION_RE = /(?:^|\s)@codebase(?![a-z0-9_])/i
 // The shortest Windows path wins: its segments may hold blanks, and a sentence with a second file name may follow.
@@ -84,7 +86,8 @@ export function formatCodebaseBlock(
   label?: string,
 ): string {
   const results = Array.isArray(data?.results) ? data.results : []
-  const head = [label || '【相关代码 · 自动检索】', `查询：${query}`]
+  const shownQuery = query.length > SHOWN_QUERY_CHARS ? `${query.slice(0, SHOWN_QUERY_CHARS).toWellFormed()}…` : query
+  const head = [label || '【相关代码 · 自动检索】', `查询：${shownQuery}`]
   if (!results.length) {
     if (data?.needsIndex) head.push('状态：本工作区还没有可检索的代码索引，改用 grep / host_exec 直接查。')
     else if (data?.vectorSearch) return ''
