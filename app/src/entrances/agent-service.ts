@@ -78,6 +78,8 @@ export interface AgentServiceEvent {
   error?: string
   /** The task has failed without a turn. */
   refused?: boolean
+  /** The turn has ended, at its budget say, and its task has not. */
+  unfinished?: boolean
   /** In a conversation with that machine. */
   ofPeer?: boolean
   runEvent: AgentRunEvent
@@ -189,7 +191,7 @@ export class AgentService extends EventEmitter<{ event: [AgentServiceEvent] }> {
 
   /** The request stays active until its executor completes it. */
   stopTask({ requestId, sessionId, reason }: { requestId?: string; sessionId?: string; reason?: string }) {
-    const request = requestId ? this.#active.get(requestId) : this.#firstOf(sessionId)
+    const request = requestId ? this.#active.get(requestId) : this.#toStopIn(sessionId)
     if (!request) return this.#stopOtherTurn(requestId ? '' : sessionId)
     if (!request.isHandedOver) {
       this.completeTask({ requestId: request.requestId, status: 'stopped' })
@@ -206,6 +208,12 @@ export class AgentService extends EventEmitter<{ event: [AgentServiceEvent] }> {
   #stopOtherTurn(sessionId = '') {
     if (stopSessionTurn(sessionId)) return { ok: true }
     return { ok: false, error: askerOf(sessionId) ? '这一轮只能在发起它的页面上停止' : '任务未运行' }
+  }
+
+  /** What runs there, and only else one that still waits. */
+  #toStopIn(sessionId = '') {
+    const tasks = [...this.#active.values()].filter((task) => task.sessionId === sessionId)
+    return tasks.find(({ isHandedOver }) => isHandedOver) ?? (askerOf(sessionId) ? undefined : tasks[0])
   }
 
   #firstOf(sessionId?: string) {
@@ -248,7 +256,8 @@ export class AgentService extends EventEmitter<{ event: [AgentServiceEvent] }> {
     const { requestId, status, runId, summary = '', error = '' } = report
     const trace = report.trace ?? this.#active.get(requestId)?.trace ?? []
     const type = status === 'failed' || status === 'stopped' ? (`task.${status}` as const) : 'task.completed'
-    this.#emitEvent(type, report, { runId: runId || null, summary, error, trace })
+    const unfinished = status === 'awaiting_user' || status === 'blocked' || undefined
+    this.#emitEvent(type, report, { runId: runId || null, summary, error, trace, unfinished })
     this.#forget(requestId)
   }
 

@@ -44,7 +44,7 @@ export function createLocalExecutor(deps: LocalExecutorDeps) {
 
     try {
       const { runMainTurn } = await import('../agent/turn/main-turn.ts')
-      const { aborted, content, trace, runId } = await runMainTurn({
+      const { aborted, stopReason, content, trace, runId } = await runMainTurn({
         ...deps.turnContext(),
         sessionId,
         workspacePath: await resolveSessionWorkspace(gateway, sessionId, deps.workspacePath),
@@ -58,7 +58,8 @@ export function createLocalExecutor(deps: LocalExecutorDeps) {
       })
       flush()
       const summary = content.slice(0, SUMMARY_CHARS)
-      agentService.completeTask({ ...task, status: aborted ? 'stopped' : 'completed', summary, trace, runId })
+      const status = aborted ? 'stopped' : stopReason ? 'awaiting_user' : 'completed'
+      agentService.completeTask({ ...task, status, summary, trace, runId })
     } catch (error) {
       clearTimeout(timer)
       const { userSafe } = fieldsOf(error)

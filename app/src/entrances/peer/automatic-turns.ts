@@ -15,6 +15,8 @@ const BROKEN_OFF: Partial<Record<AgentServiceEvent['type'], string>> = {
   'task.stopped': '（这一轮被中止，没有完整的回答。）',
 }
 
+const UNFINISHED = '（这一轮停下时任务还没有做完，回答可能不完整；再来信可以让它接着做。）'
+
 /** Without it the other agent would wait for an answer that never comes. */
 const REFUSED_REPLY = '（这条消息现在没能自动处理，已留在那边的会话里，等那边的人看到。）'
 const CUT_NOTE = '\n\n（回答太长，只传来了开头；全文在对方那台机器的会话里。）'
@@ -102,7 +104,7 @@ export function createAutomaticTurns(
   }
 
   async function sendReply({ replyId, text }: PendingPeerTurn, end: AgentServiceEvent) {
-    const note = BROKEN_OFF[end.type]
+    const note = end.unfinished ? UNFINISHED : BROKEN_OFF[end.type]
     const reply = (note ? `${note}\n\n${text}` : text || end.summary || '').trim()
     if (reply) return replies.pay(replyId, cutTo(limits().peerMaxMessageChars, reply))
     replies.forgive(replyId)

@@ -87,6 +87,9 @@ test('a turn answers who asked, and says when it broke off; a refused one keeps 
     reply: expect.stringMatching(/^x{7900,}\n\n（回答太长.*。）$/),
   })
   expect(await ask('failed', 'half')).toMatchObject({ reply: '（这一轮执行失败，没有完整的回答。）\n\nhalf' })
+  expect(await ask('awaiting_user', 'I begin')).toMatchObject({
+    reply: expect.stringMatching(/没有做完.*\n\nI begin$/),
+  })
   expect((await ann.stored())[0]).toBe('【bob 的回复】\n\nwhole')
   expect(ann.tasks).toEqual([])
 

@@ -1,6 +1,8 @@
+import { once } from 'node:events'
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { WebSocket } from 'ws'
 import { tryFileLock } from '../../../src/foundation/base/file-lock.ts'
 import { fileNameOf } from '../../../src/foundation/base/file-name.ts'
 import { packMessageMeta } from '../../../src/foundation/messages/message-meta.ts'
@@ -123,6 +125,26 @@ test('a phone follows, sends and stops the turns of the desktop, also across a l
   await page.tap('#send')
   await shows('#voice-toast', '尚未配置可用模型')
   await until(() => page.inputValue('#input')).toBe('Never begun')
+})
+
+test('a phone stops what it shows, and not the message that waits behind it', async () => {
+  const app = await startDesktop([{ text: 'Never ends', holdEnd: never }, { text: 'The next one' }])
+  const address = await pairingAddress(app)
+  const { page, shows, url, heard } = await startPhone(address)
+  await send(app.page, 'Go on for ever')
+  await shows('.msg-answer-pending', 'Never ends')
+
+  const other = new WebSocket(`ws://${url.host}/ws`)
+  await once(other, 'open')
+  const sessionId = await viewedSession(app.page)
+  const submission = { type: 'call', id: '1', method: 'task.submit', params: { text: 'And then', sessionId } }
+  for (const frame of [{ type: 'auth', token: url.hash.slice('#token='.length) }, submission])
+    other.send(JSON.stringify(frame))
+  await until(() => heard.join()).toContain('task.queued')
+  await page.tap('#stop')
+  await answered(app.page, 'The next one')
+  await app.model.requests[0]!.hungUp
+  other.close()
 })
 
 test('a phone dictates, reads aloud and lends its camera, and learns no key', async () => {

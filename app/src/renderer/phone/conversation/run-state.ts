@@ -27,6 +27,9 @@ let live = NOTHING_YET
 
 export const isTaskRunning = () => tasks.size > 0
 export const isRunningIn = (sessionId: string) => tasks.has(sessionId)
+/** Another task of the session has it, and this one only waits. */
+export const isBehindOther = (sessionId: string, requestId: string) =>
+  requestId !== '' && isRunningIn(sessionId) && tasks.get(sessionId) !== requestId
 export const liveRun = () => live
 
 /** That of the session in view, else the newest: never another one than the user is looking at. */
@@ -49,7 +52,7 @@ export function setStopping(value: boolean) {
 }
 
 export function noteTask(sessionId: string, requestId: string, isStopping = false) {
-  tasks.set(sessionId, requestId || tasks.get(sessionId) || '')
+  tasks.set(sessionId, requestId)
   setStopping(isStopping)
 }
 

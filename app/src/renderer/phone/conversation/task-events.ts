@@ -10,7 +10,16 @@ import { isDictating } from '../voice/voice-input.ts'
 import { hasDraft, noteBegun, takeBackText } from './composer.ts'
 import { cleanAssistantContent } from './message-text.ts'
 import { renderMessages } from './messages.ts'
-import { forgetProgress, forgetTask, forgetTasks, isRunningIn, liveRun, noteTask, showProgress } from './run-state.ts'
+import {
+  forgetProgress,
+  forgetTask,
+  forgetTasks,
+  isBehindOther,
+  isRunningIn,
+  liveRun,
+  noteTask,
+  showProgress,
+} from './run-state.ts'
 import {
   abandonLoad,
   refreshSessionList,
@@ -37,7 +46,8 @@ export function catchUp() {
 export async function takeOverTasks({ active }: ServiceInfo) {
   forgetTasks()
   starting.clear()
-  for (const { sessionId, requestId, status } of active) noteTask(sessionId, requestId, status === 'stopping')
+  for (const { sessionId, requestId, status } of active)
+    if (status !== 'queued' || !isRunningIn(sessionId)) noteTask(sessionId, requestId, status === 'stopping')
   showSession(shownSessionId() || (active.find(({ ofPeer }) => !ofPeer)?.sessionId ?? ''))
   await call('settings.speech', {}).then(applySpeechSettings, () => {})
   const isLost = (sent: string) => !active.some(({ requestId }) => requestId === sent)
@@ -63,12 +73,18 @@ function followRun(event: AgentServiceEvent, sessionId: string, viewing: boolean
   if (isFirstReport) catchUp()
 }
 
-function endRun({ summary, error }: AgentServiceEvent, text: (typeof END_TEXTS)[keyof typeof END_TEXTS]) {
+function endRun(
+  { summary, error }: AgentServiceEvent,
+  text: (typeof END_TEXTS)[keyof typeof END_TEXTS] | 'task_unfinished',
+) {
   forgetTasks()
   abandonLoad()
   catchUp()
   showToast(text === 'task_failed' ? `${t(text)}\n${error ?? ''}` : t(text))
-  notify(t(text === 'task_complete' ? text : 'app_title'), cleanAssistantContent(summary || error || ''))
+  notify(
+    t(text === 'task_complete' || text === 'task_unfinished' ? text : 'app_title'),
+    cleanAssistantContent(summary || error || ''),
+  )
 }
 
 export function handleEvent(event: PhoneEvent) {
@@ -80,10 +96,13 @@ export function handleEvent(event: PhoneEvent) {
   const sessionId = event.sessionId ?? shownSessionId()
   if (!event.ofPeer) showSession(shownSessionId() || sessionId)
   const viewing = sessionId === shownSessionId()
-  if (event.refused) void takeBackText((requestId) => requestId === event.requestId).catch(() => {})
+  if (event.refused || event.type === 'task.stopped')
+    void takeBackText((requestId) => requestId === event.requestId).catch(() => {})
   else if (event.type !== 'task.queued' && event.type !== 'task.started') noteBegun(event.requestId)
   switch (event.type) {
     case 'task.queued':
+      if (isBehindOther(sessionId, event.requestId)) return scheduleSessionListRefresh()
+      return beginRun(sessionId, event.requestId, viewing)
     case 'task.started':
       return beginRun(sessionId, event.requestId, viewing)
     case 'task.progress':
@@ -94,10 +113,11 @@ export function handleEvent(event: PhoneEvent) {
     case 'task.completed':
     case 'task.stopped':
     case 'task.failed':
+      if (isBehindOther(sessionId, event.requestId)) return scheduleSessionListRefresh() // what is in view goes on
       forgetTask(sessionId)
       if (isRunningIn(shownSessionId())) return scheduleSessionListRefresh() // "completed" would be taken for the task in view
       if (event.type === 'task.completed' && viewing) autoRead(liveRun().answer)
       if (!event.ofPeer && !hasDraft() && !isDictating()) showSession(sessionId) // else what was written for one session would go to another
-      return endRun(event, END_TEXTS[event.type])
+      return endRun(event, event.unfinished ? 'task_unfinished' : END_TEXTS[event.type])
   }
 }
