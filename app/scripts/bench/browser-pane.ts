@@ -3,11 +3,13 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { Page } from 'playwright-core'
+import { chromium, type Page } from 'playwright-core'
 import { withTimeout } from '../../src/foundation/base/with-timeout.ts'
+import { findBrowser } from '../../src/services/shell/browser/find-browser.ts'
 import { WORLD_NAME } from '../../src/services/shell/wire.ts'
 import type { BenchRow } from '../bench.ts'
-import { under } from '../bench-report.ts'
+import { onTopOfFloor } from '../bench-report.ts'
+import { median } from '../measure.ts'
 import { inRealWindow } from '../measure-page.ts'
 
 const ROUNDS = 21
@@ -45,6 +47,35 @@ async function enterShellWorld(page: Page) {
   }
 }
 
+/** From a press to the picture that the browser sends of it, without our window. */
+async function measureFloor(): Promise<number> {
+  const browser = await chromium.launch({ executablePath: findBrowser() })
+  try {
+    const page = await browser.newPage()
+    await page.setContent(LAMP)
+    const session = await page.context().newCDPSession(page)
+    let picture = Promise.withResolvers<void>()
+    session.on('Page.screencastFrame', ({ sessionId }) => {
+      void session.send('Page.screencastFrameAck', { sessionId })
+      picture.resolve()
+    })
+    await session.send('Page.startScreencast', { format: 'jpeg' })
+    await page.mouse.move(100, 100)
+    const delays: number[] = []
+    for (let round = 0; round < ROUNDS; round++) {
+      await sleep(REST_MS)
+      picture = Promise.withResolvers()
+      const pressedAt = performance.now()
+      await Promise.all([picture.promise, page.mouse.down()])
+      delays.push(performance.now() - pressedAt)
+      await page.mouse.up()
+    }
+    return median(delays)
+  } finally {
+    await browser.close()
+  }
+}
+
 const measure = () =>
   inRealWindow([], async (page, { workspace }) => {
     writeFileSync(join(workspace, 'lamp.html'), LAMP)
@@ -59,7 +90,15 @@ const measure = () =>
       delays.push(await inShellWorld('delay'))
       await sleep(REST_MS)
     }
-    return { value: delays.sort((a, b) => a - b)[ROUNDS >> 1]! }
+    return { value: median(delays), floor: await measureFloor() }
   })
 
-export const rows: BenchRow[] = [{ name: 'click to pixel in the pane', unit: 'ms', goal: under(50), measure }]
+export const rows: BenchRow[] = [
+  {
+    name: 'click to pixel in the pane',
+    unit: 'ms',
+    floor: "the browser's own picture",
+    goal: onTopOfFloor(50),
+    measure,
+  },
+]
