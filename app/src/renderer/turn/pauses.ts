@@ -58,6 +58,7 @@ export async function pauseAgentForToolLimit(
   if (result.planRun) await offerToResume(turn, result.planRun.runId, { ...result, content })
   else offerToContinue({ turn, fc, partialResult: { ...result, content }, reason: 'tool_limit', limitInfo })
   turn.notifyAgentServiceDone({ status: 'awaiting_user', runId, summary: note, trace })
+  turn.agentServiceRequestId = '' // the task has ended: what goes on is the user's own, and is stopped as such
 }
 
 /** False when the error is no loss of connection, or came before the turn had anything to keep. */

@@ -6,6 +6,7 @@ import { WebSocket } from 'ws'
 import { tryFileLock } from '../../../src/foundation/base/file-lock.ts'
 import { fileNameOf } from '../../../src/foundation/base/file-name.ts'
 import { packMessageMeta } from '../../../src/foundation/messages/message-meta.ts'
+import { RUNTIME_BY_TIER_FILE } from '../../../src/foundation/settings/model-runtime-by-tier.ts'
 import { buildSilentWav } from '../../../src/services/speech/wav.ts'
 import { type Desktop, SESSION_TITLE, startDesktop } from '../../fixtures/desktop/desktop.ts'
 import { startPhone } from '../../fixtures/desktop/phone.ts'
@@ -127,23 +128,40 @@ test('a phone follows, sends and stops the turns of the desktop, also across a l
   await until(() => page.inputValue('#input')).toBe('Never begun')
 })
 
-test('a phone stops what it shows, and not the message that waits behind it', async () => {
-  const app = await startDesktop([{ text: 'Never ends', holdEnd: never }, { text: 'The next one' }])
-  const address = await pairingAddress(app)
-  const { page, shows, url, heard } = await startPhone(address)
-  await send(app.page, 'Go on for ever')
-  await shows('.msg-answer-pending', 'Never ends')
+test('a phone stops what it shows: a task that goes on at the desk, and not the message behind a turn', async () => {
+  const ROUNDS = 15
+  const app = await startDesktop(
+    ({ body }, index) => {
+      if (index < ROUNDS)
+        return { toolCalls: [{ name: 'fs_write_file', args: { filePath: 'a', content: `${index}` } }] }
+      const isNext = /And then/.test(String(body.messages.at(-1)?.content))
+      return isNext ? { text: 'The next one' } : { text: `Never ends ${index}`, holdEnd: never }
+    },
+    {
+      prepare: ({ userData }) =>
+        writeFileSync(join(userData, RUNTIME_BY_TIER_FILE), JSON.stringify({ default: { agentMaxRounds: ROUNDS } })),
+    },
+  )
+  const { page, shows, url, heard, ...phone } = await startPhone(await pairingAddress(app))
+  await phone.send('Count')
+  await shows('#voice-toast', '任务还没有做完')
+  await app.page.click('.msg-continue-row button')
+  await shows('.msg-answer-pending', `Never ends ${ROUNDS}`)
+  await page.tap('#stop')
+  await shows('#voice-toast', '任务已停止')
 
+  await send(app.page, 'Go on for ever')
+  await shows('.msg-answer-pending', `Never ends ${ROUNDS + 1}`)
   const other = new WebSocket(`ws://${url.host}/ws`)
   await once(other, 'open')
   const sessionId = await viewedSession(app.page)
   const submission = { type: 'call', id: '1', method: 'task.submit', params: { text: 'And then', sessionId } }
   for (const frame of [{ type: 'auth', token: url.hash.slice('#token='.length) }, submission])
     other.send(JSON.stringify(frame))
-  await until(() => heard.join()).toContain('task.queued')
+  await until(() => heard.join()).toMatch(/task\.queued[^}]*And then/)
   await page.tap('#stop')
   await answered(app.page, 'The next one')
-  await app.model.requests[0]!.hungUp
+  await app.model.requests[ROUNDS + 1]!.hungUp
   other.close()
 })
 
