@@ -8,6 +8,7 @@ import { readJsonFile } from '../../foundation/base/json-file.ts'
 import { isRecord } from '../../foundation/base/unknown-value.ts'
 import { UNDO_DIR } from '../../foundation/home/user-data-dir.ts'
 import { fileState, fileStateOf } from '../files/file-replace.ts'
+import type { TurnEnd } from '../git/turn-end.ts'
 import { enforceContentBudget } from './content-budget.ts'
 import type { SessionUndoState, TurnUndoRecord, UndoBatch, UndoFileEntry, UndoFiles } from './turn-undo.ts'
 import { OWNER_ONLY } from './undo-disk.ts'
@@ -384,7 +385,7 @@ function deserializeSessionState(
       ...(isRecord(stored.gitStart) && { gitStart: stored.gitStart }),
       ...(isRecord(stored.gitTracked) && { gitTracked: stored.gitTracked }),
       // What older records say of a turn's end proves nothing.
-      ...(stored.endSeen && { endSeen: true, gitEnd: stored.gitEnd }),
+      ...(stored.endSeen && { endSeen: true, gitEnd: stored.gitEnd && hydrateEnd(stored.gitEnd) }),
       ...(typeof stored.startedAt === 'number' && { startedAt: stored.startedAt }),
       ...(Array.isArray(stored.writes) && { writes: stored.writes }),
       ...(Array.isArray(stored.overwritten) && {
@@ -413,5 +414,8 @@ function deserializeSessionState(
     ),
   }
 }
+
+/** Older records don't tell whose a change was. What git does not have of it is set aside in any case. */
+const hydrateEnd = (end: TurnEnd): TurnEnd => ({ ...end, foreign: end.foreign ?? [] })
 
 const isRecordOf = <T extends object>(value: T): value is T => isRecord(value)

@@ -131,6 +131,27 @@ test.each(repositories)(
   },
 )
 
+test('a turn that was recorded before the writes of others were told apart is taken back whole', async () => {
+  const { git, put, commit, start, look } = openWorkspace('a repository')
+  commit('a.txt')
+  const before = look()
+  const { begin, checkpoint, call, gateway } = start()
+  await begin()
+  await checkpoint({ fullSnapshot: true })
+  put('a.txt', 'by a command\n')
+  git('commit', '-qam', 'the agent commits')
+  await call('undo.turn_finalize')
+  await gateway.turnUndo.flush()
+
+  const file = join(gateway.turnUndo.dataFolder, 'undo-sessions/s.json')
+  const stored = JSON.parse(readFileSync(file, 'utf8'))
+  delete stored.records.t.gitEnd.foreign
+  writeFileSync(file, JSON.stringify(stored))
+  expect(await start().rollback()).toMatchObject({ ok: true, errors: [], leftAlone: [], committed: true })
+  expect(look()).toEqual(before)
+  expect(git('status', '--porcelain')).toBe('')
+})
+
 test.each(repositories)('a name is taken letter by letter: %s', async (place) => {
   const { put, commit, start, look } = openWorkspace(place)
   const names = [
