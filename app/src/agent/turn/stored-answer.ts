@@ -1,6 +1,6 @@
 // What a turn that no page drives leaves in its session: its answer, with the thinking that led to it.
 
-import { messageOf } from '../../foundation/base/unknown-value.ts'
+import { fieldsOf, messageOf } from '../../foundation/base/unknown-value.ts'
 import { type MessageMeta, packMessageMeta } from '../../foundation/messages/message-meta.ts'
 import { createTraceRunId, type TraceEntry, type TraceTool } from '../../foundation/messages/run-events.ts'
 import type { GatewayCaller } from '../../gateway/methods.ts'
@@ -18,11 +18,18 @@ import {
 const RECOVERY_REPLY = '上一轮没有收尾（程序重启 / 连接断开 / 运行被中断），以下为已保存的思考过程。'
 const COMMAND_LEFT = '中断时有命令还在执行，它不一定随程序一起结束：再次执行之前，先确认它是否仍在运行。'
 
-/** A stop ends the running command, but the end of the program need not. */
-export function recoveryReply(trace: readonly TraceEntry[], reply = RECOVERY_REPLY): string {
+/** What is stored with a run whose turn has paused, beside its state: the text that the user has read. */
+export interface PausedAnswer {
+  partialReply: string
+}
+
+/** For a turn that nobody ended, from what the ledger has of it. */
+export function recoveryReply(trace: readonly TraceEntry[], stateSnapshot?: unknown, note = RECOVERY_REPLY): string {
+  const { partialReply = '' } = fieldsOf(stateSnapshot) as Partial<PausedAnswer>
+  // A stop ends the running command, but the end of the program need not.
   const isCutOff = ({ pending, summary }: TraceTool) => pending || summary === STOPPED_TOOL
   const isLeft = traceToolsOf(trace).some((tool) => tool.name === 'host_exec' && isCutOff(tool))
-  return isLeft ? `${reply}\n\n${COMMAND_LEFT}` : reply
+  return [partialReply.trim(), note, isLeft && COMMAND_LEFT].filter(Boolean).join('\n\n')
 }
 
 export interface TurnAnswer {
@@ -82,7 +89,9 @@ export async function closeCutOffTurn(gateway: GatewayCaller, sessionId: string)
   const [last] = await gateway.invokeRpc('memory.messages_recent', { sessionId, limit: 1 })
   const { runId, userMessageId } = run
   if (last?.id !== userMessageId) return
-  const trace = (await gateway.invokeRpc('agent.trace_get', { runId }))?.trace as TraceEntry[] | undefined
-  const answer = { sessionId, userMessageId, text: recoveryReply(trace ?? []), trace, traceRunId: runId }
+  const record = await gateway.invokeRpc('agent.trace_get', { runId })
+  const trace = record?.trace as TraceEntry[] | undefined
+  const text = recoveryReply(trace ?? [], record?.stateSnapshot)
+  const answer = { sessionId, userMessageId, text, trace, traceRunId: runId }
   if (trace?.length) await storeAnswer(gateway, { ...answer, status: 'interrupted' })
 }

@@ -74,6 +74,7 @@ export async function pauseAgentForNetworkDisconnect(
 
   const isExhausted = fieldsOf(error).code === LLM_RECONNECT_EXHAUSTED
   const title = isGatewayLost ? 'turn_gateway_lost' : isExhausted ? 'turn_reconnects_used_up' : 'turn_model_lost'
+  closeTraceCheckpoints(turn) // a late one would be without the text
   await persistNetworkPausedTurn(turn, partialResult)
   showAgentToast(t(title), t('turn_how_to_continue'), { variant: 'warn' })
   offerToContinue({ turn, fc, partialResult, reason: 'network' })

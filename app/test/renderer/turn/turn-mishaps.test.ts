@@ -71,8 +71,9 @@ test('a run that a newer one of its session takes over ends as stopped, with wha
   expect(await answers(page)).toEqual(['half\n\n已停止生成。', 'Again.'])
 })
 
-test('another message after a loss of the network keeps what the paused turn has done', async () => {
-  const { page, model } = await startDesktop([writes('a.txt'), { text: 'half', drop: true }, { text: 'Very well.' }])
+test('another message after a loss of the network, or a reload, keeps what the paused turn has said and done', async () => {
+  const lost = [writes('a.txt'), { text: 'half', drop: true }]
+  const { page, model } = await startDesktop([...lost, { text: 'Very well.' }, ...lost])
   await send(page, 'write')
   await page.waitForSelector('.msg-continue-row')
   await send(page, 'something else')
@@ -81,6 +82,11 @@ test('another message after a loss of the network keeps what the paused turn has
   const whatWasDone = expect.stringContaining('fs_write_file：a.txt')
   expect((await stored(page)).texts).toEqual(['write', whatWasDone, 'something else', 'Very well.'])
   expect(model.requests[2]?.body.messages[2]).toMatchObject({ role: 'assistant', content: whatWasDone })
+
+  await send(page, 'write again')
+  await page.waitForSelector('.msg-continue-row')
+  await reload(page)
+  await until(async () => (await stored(page)).texts.at(-1)).toMatch(/^half\n\n上一轮没有收尾.*fs_write_file：a\.txt/s)
 })
 
 test('a handoff and the end of a background job are told until a model has answered', async () => {

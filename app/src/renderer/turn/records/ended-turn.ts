@@ -2,6 +2,7 @@
 
 import { persistableAssistantText } from '../../../agent/context/session-transcript.ts'
 import { stoppedToolRow } from '../../../agent/tool-results/tool-row.ts'
+import type { PausedAnswer } from '../../../agent/turn/stored-answer.ts'
 import { reasoningTextFromTrace, stripTraceUiOnlyFields } from '../../../agent/turn/turn-delivery.ts'
 import { packMessageMeta } from '../../../foundation/messages/message-meta.ts'
 import { type CardRound, isIsolatedCardEntry, type TraceEntry } from '../../../foundation/messages/run-events.ts'
@@ -24,6 +25,8 @@ export interface EndedRun extends RunOutcome {
   sessionId: string
   runId: string
   userMessageId: number | null
+  /** For a turn that can go on, and whose reply is in no message yet: what a reply that is recovered is made of. */
+  toRecover?: PausedAnswer & { turnMeta: ViewMessageMeta }
 }
 
 /** Nothing in it looks as if it were still going on. */
@@ -82,8 +85,9 @@ export function showAssistantMessage({ sessionId, reply }: EndedReply, message: 
 }
 
 const factsOf = (run: EndedRun) => {
-  const { sessionId, userMessageId } = run
-  return { sessionId, userMessageId, ...buildAgentStateSnapshot(run) }
+  const { sessionId, userMessageId, toRecover } = run
+  const { summary, stateSnapshot } = buildAgentStateSnapshot(run)
+  return { sessionId, userMessageId, summary, stateSnapshot: { ...stateSnapshot, ...toRecover } }
 }
 
 function saveThinking(run: EndedRun, messageId: number | null) {
@@ -151,6 +155,8 @@ export function persistEndedTurn(
 export async function persistNetworkPausedTurn(turn: SendTurnState, partial: LoopPartialResult): Promise<void> {
   if (!partial.trace.length) return
   const userMessageId = await turn.ensureUserLocalMsgId()
+  const { runSessionId: sessionId, agentRunId: runId, turnMeta } = turn
   const facts = { reply: partial.content, trace: normalizeStoppedTrace(partial.trace), status: 'running' } as const
-  await saveEndedRun({ sessionId: turn.runSessionId, runId: turn.agentRunId, userMessageId, ...facts }, null)
+  const toRecover = { partialReply: partial.content, turnMeta }
+  await saveEndedRun({ sessionId, runId, userMessageId, ...facts, toRecover }, null)
 }

@@ -42,11 +42,12 @@ async function closeCutOffTurn(sessionId: string, last: ViewMessage, canResume: 
   const run = await readCutOffRun(sessionId, last).catch(() => null)
   if (!run) return
   const undoTurnId = await openUndoTurnId(sessionId) // the run's facts may have been stored before they named it
-  const reply = recoveryReply(run.trace, (await canResume) ? RESUMABLE_REPLY : undefined)
+  const { stateSnapshot, ...ended } = run
+  const { turnMeta } = fieldsOf(stateSnapshot) as { turnMeta?: ViewMessageMeta }
+  const reply = recoveryReply(run.trace, stateSnapshot, (await canResume) ? RESUMABLE_REPLY : undefined)
   // Asked again: meanwhile the user may have sent or switched, or another load may have recovered it.
   if (lastMessageBeforeCut(sessionId) !== last) return
   const question = last.role === 'user' ? last : undefined // the turn of a goal has none, and follows a reply
-  const { turnMeta, ...ended } = run
   const meta = { undoTurnId, ...turnMeta, ...question?.meta }
   await persistInterruptedAssistant({ sessionId, ...ended, reply, status: 'stopped' }, meta, question?.id ?? null)
 }
@@ -71,6 +72,6 @@ async function readCutOffRun(sessionId: string, last: ViewMessage) {
   const record = await gatewayCall('agent.trace_get', { runId, sessionId })
   const trace = record?.trace as TraceEntry[] | undefined
   if (!trace?.length) return null
-  const { turnMeta } = fieldsOf(record?.stateSnapshot) as { turnMeta?: ViewMessageMeta }
-  return { runId, turnMeta, trace: hasRealThinking(trace) ? normalizeStoppedTrace(trace) : [] }
+  const { stateSnapshot } = record!
+  return { runId, stateSnapshot, trace: hasRealThinking(trace) ? normalizeStoppedTrace(trace) : [] }
 }
