@@ -152,6 +152,7 @@ test('a turn fans out and keeps the best attempts; the user applies some, restor
 
   await apply('A-BN3::a.txt', 'A-BN3::shared.txt')
   await filesAre({ ...untouched, 'a.txt': '3\n', 'shared.txt': 'A\n' })
+  await page.locator('.agent-toast', { hasText: '未勾选的 1 个文件没有应用' }).waitFor()
   await page.click('#changes-review-restore')
   await filesAre(untouched)
   await apply('B::b.txt', 'B::shared.txt')

@@ -90,6 +90,10 @@ export const PLAN_REVIEW_LABELS = {
   ],
   review_applied: ['已应用到工作区', 'Applied to the workspace'],
   review_applied_body: ['已写回 %d 个文件', '%d file(s) written'],
+  review_applied_rest: [
+    '。未勾选的 %d 个文件没有应用，留在仓库的 zolvar/agent- 分支上，分支名里有 %s；点「恢复备份」可以重新审核',
+    '. %d unticked file(s) were not applied: branches of the repository keep them, named zolvar/agent- and %s. “Restore backup” offers all for review again',
+  ],
   review_applied_partly: ['已写回 %d 个文件，%d 项失败：', '%d file(s) written, %d failed: '],
   review_apply_failed: ['应用失败', 'Not applied'],
   review_unknown_error: ['未知错误', 'Unknown error'],

@@ -28,6 +28,9 @@ interface ReviewedRun {
 
 const DISCARD = { archive: false, allowDiscardUncommitted: true, deleteBranches: true }
 
+/** Of what is out of the pane now: the text is all that leads to it. */
+const KEPT_TOAST = { duration: 15_000 }
+
 const distinct = <T>(values: readonly T[]) => [...new Set(values)]
 
 /** Archives the run unless told otherwise. Answers why its worktrees are still there, if they are. */
@@ -137,7 +140,10 @@ async function applyChanges(run: ReviewedRun, selected: readonly WorktreeChange[
     invalidateWorkspaceArtifacts()
   }
   if (done?.ok) {
-    showAgentToast(t('review_applied'), t('review_applied_body', done.applied))
+    const left = changes.filter(({ isApplied, repoPath }) => !isApplied && !paths.includes(repoPath))
+    const leftCount = distinct(left.map(({ repoPath }) => repoPath)).length
+    const rest = leftCount ? t('review_applied_rest', leftCount, runId) : ''
+    showAgentToast(t('review_applied'), t('review_applied_body', done.applied) + rest, rest ? KEPT_TOAST : {})
     await closeReview(run)
     if (!rowUnderReview()) void startGoalTurn(sessionId) // it has waited for this
   } else {
