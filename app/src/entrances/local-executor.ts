@@ -36,10 +36,10 @@ export function createLocalExecutor(deps: LocalExecutorDeps) {
     let timer: NodeJS.Timeout | undefined
     const live = createPlanRunTrace({ phaseLabel: '执行任务', onUpdate: () => (timer ??= scheduleFlush()) })
     const scheduleFlush = () => setTimeout(flush, PROGRESS_FLUSH_MS).unref()
-    function flush() {
+    function flush(streamContent = live.getStreamContent()) {
       clearTimeout(timer)
       timer = undefined
-      agentService.progressTask({ ...task, trace: live.snapshot(), streamContent: live.getStreamContent() })
+      agentService.progressTask({ ...task, trace: live.snapshot(), streamContent })
     }
 
     try {
@@ -56,7 +56,7 @@ export function createLocalExecutor(deps: LocalExecutorDeps) {
         signal,
         onPhase: live.handlePhase,
       })
-      flush()
+      flush(aborted ? undefined : content) // a peer is sent this text, which a last round without words has not streamed
       const summary = content.slice(0, SUMMARY_CHARS)
       const status = aborted ? 'stopped' : stopReason ? 'awaiting_user' : 'completed'
       agentService.completeTask({ ...task, status, summary, trace, runId })
