@@ -4,6 +4,7 @@ import { messageOf } from '../../foundation/base/unknown-value.ts'
 import type { WorkspaceView } from '../../gateway/workspaces.ts'
 import { bridge } from '../core/bridge.ts'
 import { rowUnderReview } from '../panes/changes/plan/pending-row.ts'
+import { followReviewToWorkspace } from '../panes/changes/plan/review-actions.ts'
 import { invalidateWorkspaceArtifacts } from '../panes/files/lifecycle.ts'
 import { ensureDefaultWorkspaceEditor } from '../panes/files/open-file.ts'
 import { setSelectedArtifactPath } from '../panes/files/store/session-artifacts.ts'
@@ -19,6 +20,7 @@ export type WorkspaceSwitchResult = { ok: true; workspacePath: string } | { ok: 
 async function showNewWorkspace(sessionId: string, workspacePath: string | null) {
   setSelectedArtifactPath(null) // a file of the folder that the session has left
   await applySessionWorkspace(sessionId)
+  await followReviewToWorkspace(sessionId)
   invalidateWorkspaceArtifacts()
   if (workspacePath) void ensureDefaultWorkspaceEditor()
 }

@@ -164,6 +164,33 @@ test('a plan waits for its review behind later messages and plans, a restart, an
   await until(() => existsSync(join(root, 'a2.txt'))).toBe(false)
 })
 
+test('a review stays behind when its conversation leaves the workspace, and is there when it comes back', async () => {
+  const { root } = gitRepo({}, tempDir())
+  const model = plannerModel({
+    tasks: { a: 'A', b: 'B' },
+    other({ messages }) {
+      if (messages.at(-1)?.role === 'tool') return { text: '好了。' }
+      const isBack = String(messages.at(-1)?.content).includes('回来')
+      return { toolCalls: [isBack ? { name: 'session_set_workspace', args: { workspace: root } } : FAN_OUT] }
+    },
+    work: (turn) => acting(turn, writeCall(`${turn.taskId}.txt`, 'new\n')),
+  })
+  const { page } = await startDesktop(model, { prepare: ({ userData }) => switchPlannerOn(userData) })
+  const listed = (...names: string[]) =>
+    until(() => page.locator('.changes-review-item bdi').allTextContents()).toEqual(names)
+  await page.evaluate(() => zolvia.setPermissions({ sandboxMode: 'danger-full-access' }))
+  await workIn(page, root)
+  await send(page, '都做了')
+  await answered(page, PLANNER_ANSWER)
+  await listed('a.txt', 'b.txt')
+  await page.click('#composer-workspace-trigger')
+  await page.getByRole('menuitem', { name: '默认' }).click()
+  await listed()
+  await send(page, '回来')
+  await answered(page, '好了。')
+  await listed('a.txt', 'b.txt')
+})
+
 test('who deletes a conversation is told of the plan’s work that is not applied, and its branches keep it', async () => {
   const model = plannerModel({
     tasks: { a: 'A', b: 'B' },

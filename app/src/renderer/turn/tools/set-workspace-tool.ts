@@ -10,6 +10,7 @@ import {
   KNOWN_WORKSPACE_LIMIT,
   matchCandidate,
 } from '../../../foundation/workspace/workspace-candidates.ts'
+import { followReviewToWorkspace } from '../../panes/changes/plan/review-actions.ts'
 import { currentSessionId } from '../../sessions/chat-state.ts'
 import { fetchSessionsList } from '../../sessions/list/session-list.ts'
 import {
@@ -53,6 +54,7 @@ async function resolveTarget(wanted: string, sessionId: string): Promise<{ path:
 
 async function bindInBackground(sessionId: string, path: string | null): Promise<WorkspaceSwitchResult> {
   const bound = await bindCurrentSessionWorkspace(sessionId, path)
+  if (bound) await followReviewToWorkspace(sessionId)
   return bound
     ? { ok: true, workspacePath: path ?? '' }
     : { ok: false, error: `未切换：无法使用文件夹 ${path ?? DEFAULT_WORKSPACE}` }

@@ -96,6 +96,14 @@ export async function restorePendingReview(sessionId: string, decidedRunId = '')
   }
 }
 
+/** From another workspace nothing of a plan could be applied; back in its own the plan waits again. */
+export async function followReviewToWorkspace(sessionId: string) {
+  if (getPendingWorktreeApply(sessionId)?.live) return
+  removePendingRow(sessionId)
+  await restorePendingReview(sessionId)
+  reloadChangesPane()
+}
+
 /** After a switch to the session. */
 export async function showPendingPlanReview(sessionId: string) {
   await restorePendingReview(sessionId)
