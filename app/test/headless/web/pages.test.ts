@@ -133,7 +133,7 @@ test('from no model to a turn and its undo, in a folder of the server; no page o
   await page.click('.msg-continue-row button')
   await page.getByText('另一个窗口已在此会话中发送了新消息').waitFor()
   await answered(page, '换一件')
-  expect(await texts()).toEqual(['三写', expect.stringMatching(/^上一轮没有收尾.*c\.txt/s), '做别的', '换一件'])
+  expect(await texts()).toEqual(['三写', expect.stringMatching(/^断了\n\n上一轮没有收尾.*c\.txt/s), '做别的', '换一件'])
 
   await send(page, '说下去')
   await page.getByText('说到一半').waitFor()
