@@ -249,12 +249,14 @@ test('a turn that a reload or a crash cut off is closed at the next visit, and n
   const answersLater = [{ text: 'Still here.' }, { text: 'Committed.' }]
   const app = await startDesktop([writes('a.txt'), hangs, writes('b.txt'), hangs, ...answersLater])
   await send(app.page, 'first')
+  const cutOff = await app.model.received(2)
   await until(() => stored(app.page)).toMatchObject(checkpointed)
   await reload(app.page)
-  await (await app.model.received(2)).hungUp
+  await cutOff.hungUp
   await until(() => answers(app.page)).toEqual([RECOVERED])
 
   await send(app.page, 'second')
+  await app.model.received(4)
   await until(() => stored(app.page)).toMatchObject(checkpointed)
   await send(app.page, 'now commit')
   await app.page.waitForSelector('.composer-queue-item')
