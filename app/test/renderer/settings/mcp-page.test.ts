@@ -141,9 +141,10 @@ test('the agent adds a remote server and has the user type a token; no file hold
   const { page } = app
   await send(page, '接入 CRM')
   await page.getByText('crm: http://127.0.0.1:9/mcp').waitFor()
-  await page.click('.sandbox-approval-card [data-decision=allow]')
-  await page.focus('#chat-input')
-  let sentence = ''
+  // Typing begins before the request can come.
+  await page.type('#chat-input', 'a')
+  await page.dispatchEvent('.sandbox-approval-card [data-decision=allow]', 'click')
+  let sentence = 'a'
   const isAsked = () => app.model.requests.filter(({ body }) => body.tools).length > 2
   for (let more = 8; more; more -= Number(isAsked())) {
     sentence += 'a'

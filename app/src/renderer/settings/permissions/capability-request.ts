@@ -27,8 +27,10 @@ function showCapabilityRequest({ page, anchor, howToEnable, label, reason }: Swi
 }
 
 export function initCapabilityRequests() {
+  let pause = Promise.resolve() // one wait after the other, so that the requests come up in their order
   bridge.onCapabilityRequest?.(async (request) => {
-    await untilTypingPauses()
+    pause = pause.then(untilTypingPauses)
+    await pause
     if ('serverId' in request) await openMcpConfigDialog({ id: request.serverId, name: request.name }, request.reason)
     else showCapabilityRequest(request)
   })
