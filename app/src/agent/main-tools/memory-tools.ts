@@ -3,6 +3,7 @@
 import { oneLine, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
 import type { GatewayCaller } from '../../gateway/methods.ts'
+import { tokenize } from '../../services/index/vector-index.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
 import { PROJECT_MEMORY_REL_PATH, parseProjectMemoryEntries, readProjectMemory } from '../knowledge/project-memory.ts'
 import { type ToolCallContext, workspaceOf } from '../tool-calls/tool-call.ts'
@@ -28,6 +29,24 @@ function countOf(args: ToolArgs, fallback: number, max: number): number {
 function firstOfEach<T>(items: readonly T[], keyOf: (item: T) => unknown): T[] {
   const seen = new Set<unknown>()
   return items.filter((item) => seen.size !== seen.add(keyOf(item)).size)
+}
+
+/** Chinese has no blanks between its words, so neighbouring characters count as one too. */
+function termsOf(query: string): string[] {
+  const words = query.toLowerCase().split(/[\s,，、;；/\\]+/)
+  return [...new Set([...words, ...tokenize(query)])].filter((term) => term.length >= MIN_TOKEN_CHARS)
+}
+
+/** Those that hold a word of the query. One that few of them hold says the most: nearly every entry holds "the". */
+function entriesAbout(query: string, entries: string[]): string[] {
+  const terms = termsOf(query)
+  if (!terms.length) return entries
+  const scores = new Map<string, number>()
+  for (const term of terms) {
+    const holding = entries.filter((entry) => entry.toLowerCase().includes(term))
+    for (const entry of holding) scores.set(entry, (scores.get(entry) ?? 0) + 1 / holding.length)
+  }
+  return entries.filter((entry) => scores.has(entry)).sort((a, b) => scores.get(b)! - scores.get(a)!)
 }
 
 export function createMemoryHandlers({ gateway, userDataPath }: { gateway: GatewayCaller; userDataPath: string }) {
@@ -89,14 +108,8 @@ export function createMemoryHandlers({ gateway, userDataPath }: { gateway: Gatew
   /** A project without the file has no memory of its own. */
   async function projectEntries(query: string, root: string): Promise<string[]> {
     try {
-      const entries = parseProjectMemoryEntries(await readProjectMemory(gateway.invokeRpc, { runWorkspaceRoot: root }))
-      const tokens = query
-        .toLowerCase()
-        .split(/[\s,，、;；/\\]+/)
-        .filter((token) => token.length >= MIN_TOKEN_CHARS)
-      return tokens.length
-        ? entries.filter((entry) => tokens.some((token) => entry.toLowerCase().includes(token)))
-        : entries
+      const text = await readProjectMemory(gateway.invokeRpc, { runWorkspaceRoot: root })
+      return entriesAbout(query, parseProjectMemoryEntries(text))
     } catch {
       return []
     }
@@ -113,23 +126,24 @@ export function createMemoryHandlers({ gateway, userDataPath }: { gateway: Gatew
       args.scope !== 'project' ? gateway.invokeRpc('memory.long_recall', { query, scope: 'global', limit }) : null,
     ])
     const longRows = (recalled?.results ?? []).filter(({ id }) => typeof id === 'number')
-    const results = [
-      ...firstOfEach(entries, (entry) => entry.slice(0, SAME_ENTRY_CHARS)).map((entry) => ({
-        scope: 'project',
-        source: PROJECT_MEMORY_REL_PATH,
-        content: entry.slice(0, CONTENT_MAX_CHARS),
-      })),
-      ...firstOfEach(longRows, ({ id }) => id)
-        .sort((a, b) => (b.score ?? 0) - (a.score ?? 0))
-        .map(({ id, kind, importance, score, content }) => ({
-          id,
-          scope: 'global',
-          kind: kind || 'normal',
-          importance,
-          score: score ?? 0,
-          content: textOf(content).slice(0, CONTENT_MAX_CHARS),
-        })),
-    ].slice(0, limit)
+    const ofProject = firstOfEach(entries, (entry) => entry.slice(0, SAME_ENTRY_CHARS)).map((entry) => ({
+      scope: 'project',
+      source: PROJECT_MEMORY_REL_PATH,
+      content: entry.slice(0, CONTENT_MAX_CHARS),
+    }))
+    const ofUser = firstOfEach(longRows, ({ id }) => id)
+      .sort((a, b) => (b.score ?? 0) - (a.score ?? 0))
+      .map(({ id, kind, importance, score, content }) => ({
+        id,
+        scope: 'global',
+        kind: kind || 'normal',
+        importance,
+        score: score ?? 0,
+        content: textOf(content).slice(0, CONTENT_MAX_CHARS),
+      }))
+    // Among hundreds of entries many hold some word of any question; what the user has said must not be hidden by them.
+    const placesOfUser = Math.min(ofUser.length, Math.floor(limit / 2))
+    const results = [...ofProject.slice(0, limit - placesOfUser), ...ofUser].slice(0, limit)
     if (!results.length) return nothingFound('没找到相关记忆（可能确实没记过，或换个更具体的说法再试）')
     return {
       ok: true,

@@ -60,6 +60,25 @@ test('earlier conversations and memories are found, each in its own place, and w
   expect(await recall('memory_recall', { ...query, scope: 'global' }, {})).toMatchObject({ total: 0 })
 })
 
+test('among hundreds of project memories, a question in plain words finds the one that answers it', async () => {
+  tempHome()
+  await using core = await startCoreGateway()
+  const { gateway, dataDir: userDataPath } = core
+  const workspacePath = tempDir()
+  const others = Array.from({ length: 150 }, (_, n) => `- the module ${n} owns the table t${n}`)
+  const telling = ['部署命令是 make ship', 'the staging server listens on port 4711'].map((entry) => `- ${entry}`)
+  writeFiles(workspacePath, { '.zolvar/memory.md': [...others, ...telling].join('\n') })
+  await gateway.invokeRpc('memory.long_add', { content: 'the user wants short answers' })
+  const tools = createMemoryHandlers({ gateway, userDataPath })
+  const recall = async (query: string) => {
+    const { results } = (await tools.memory_recall({ query }, { workspacePath })) as unknown as Recalled
+    return results.map(({ content }) => content)
+  }
+  expect(await recall('怎么部署这个项目')).toEqual(['部署命令是 make ship'])
+  expect((await recall('which port does the server use'))[0]).toContain('4711')
+  expect((await recall('the answers that the user wants')).at(-1)).toBe('the user wants short answers')
+})
+
 test('missing arguments and a failing core are named', async () => {
   const invokeRpc = async () => {
     throw new Error('core down')
