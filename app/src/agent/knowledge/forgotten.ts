@@ -31,10 +31,24 @@ export function withoutFacts<Memory extends { content?: unknown }>(memories: Mem
   })
 }
 
+const forgottenTexts = async (invokeRpc: InvokeRpc) => listOf(await invokeRpc('memory.long_forgotten', {})).map(textOf)
+
+/**
+ * Tells later whether the user has had anything forgotten since this call. What was read before may still say it, and in
+ * other words it would not be recognised.
+ */
+export function watchForgotten(invokeRpc: InvokeRpc): () => Promise<boolean> {
+  const before = forgottenTexts(invokeRpc).catch(() => [])
+  return async () => {
+    const known = new Set(await before)
+    return (await forgottenTexts(invokeRpc)).some((text) => !known.has(text))
+  }
+}
+
 export async function withoutForgotten<Memory extends { content?: unknown }>(
   invokeRpc: InvokeRpc,
   memories: Memory[],
 ): Promise<Memory[]> {
   if (!memories.length) return memories
-  return withoutFacts(memories, listOf(await invokeRpc('memory.long_forgotten', {})).map(textOf))
+  return withoutFacts(memories, await forgottenTexts(invokeRpc))
 }

@@ -140,6 +140,31 @@ test('nothing is learned from a question that was taken back, before, while or a
   expect(await gateway.invokeRpc('memory.long_recent', {})).toEqual([])
 })
 
+test('what is forgotten while a run waits, or while the model merges it with others, does not come back', async () => {
+  const thinking = Promise.withResolvers<void>()
+  const known = ['the deploy host is alpha', 'the editor is vim']
+  const merged = json({ memories: [{ content: known.join(', and ') }], archive_memory_ids: [1, 2, 3] })
+  const { gateway, maintainer, agent, finish, runAfter, asked } = await startUpkeep([
+    { ...merged, holdStart: thinking.promise },
+  ])
+  const forget = (memoryId: number) => gateway.invokeRpc('memory.long_status_set', { memoryId, status: 'forgotten' })
+  const left = async () => (await gateway.invokeRpc('memory.long_recent', {})).map(({ content }) => content)
+  for (const content of ['the shell is fish', ...known]) await gateway.invokeRpc('memory.long_add', { content })
+
+  finish({}, 'deploy it')
+  await forget(1)
+  expect(await runAfter(15_000)).toMatchObject({ reason: 'empty' })
+
+  agent.isBusy = false
+  maintainer.startSchedule()
+  const run = runAfter(90_000)
+  while (!asked().length) await realSleep(5)
+  await forget(2)
+  thinking.resolve()
+  expect(await run).toMatchObject({ ok: true, memorySaved: 0, archived: 0 })
+  expect(await left()).toEqual(['the editor is vim'])
+})
+
 test('only finished work is learned from, a plan only once the user has kept it, and one run at a time', async () => {
   const { maintainer, finish, runAfter, asked, sessionId } = await startUpkeep(() => json({}))
   const plan = { plan: { subtasks: [{ id: 'first' }] }, review: { accepted: true }, deferWorktreeCleanup: true }

@@ -3,6 +3,7 @@
 import { HOUR_MS } from '../../../foundation/base/durations.ts'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { getAgentLimits } from '../../../foundation/settings/agent-limits.ts'
+import { watchForgotten } from '../forgotten.ts'
 import type { KnowledgeContext } from './context.ts'
 import { isUsersOwn } from './own-words.ts'
 import {
@@ -118,7 +119,17 @@ export function createKnowledgeMaintainer(deps: KnowledgeMaintainerDeps) {
 
     const source = plan ? 'plan-completed' : 'task-completed'
     const questionId = findQuestion(deps, sessionId)
-    const facts: KnowledgeRunFacts = { source, runId, signals, questionId, sessionId, workspacePath, model, apiConfig }
+    const facts: KnowledgeRunFacts = {
+      source,
+      runId,
+      signals,
+      questionId,
+      hasForgottenSince: watchForgotten(deps.gateway.invokeRpc),
+      sessionId,
+      workspacePath,
+      model,
+      apiConfig,
+    }
     if (!deferWorktreeCleanup) return schedule(facts)
     held.set(sessionId, facts)
     const unanswered = review?.accepted ? 'no_changes' : 'skipped'

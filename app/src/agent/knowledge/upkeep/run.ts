@@ -1,7 +1,7 @@
 // The two kinds of consolidation: of one finished run, and of everything recent. Each reads, asks the model once and
 // applies its answer.
 import { fieldsOf, messageOf } from '../../../foundation/base/unknown-value.ts'
-import { withoutForgotten } from '../forgotten.ts'
+import { watchForgotten, withoutForgotten } from '../forgotten.ts'
 import { AGENTS_MD_PATH } from '../map/agents-md.ts'
 import { PROJECT_MEMORY_REL_PATH, parseProjectMemoryEntries } from '../project-memory.ts'
 import type { KnowledgeAnswer } from './answer.ts'
@@ -18,7 +18,7 @@ const TEMPERATURE = 0.12
 /** Among so many of the newest messages stands the question of a run that has just ended. */
 const RUN_MESSAGES = 20
 const NOTHING_TO_LEARN = { ok: true, skipped: true, reason: 'empty' } as const
-const NO_ANSWER = { memories: [], agents_updates: [] }
+const NO_ANSWER: KnowledgeAnswer = { memories: [], isCut: false, agents_updates: [], archive_memory_ids: [] }
 
 /** All that is kept of a run while it waits. */
 export interface KnowledgeRunFacts extends Omit<FinishedRun['opts'], 'userText'> {
@@ -27,6 +27,7 @@ export interface KnowledgeRunFacts extends Omit<FinishedRun['opts'], 'userText'>
   signals: KnowledgeSignals
   /** The message that it has answered, once that is known. */
   questionId: Promise<number | undefined>
+  hasForgottenSince(): Promise<boolean>
 }
 
 export interface KnowledgeCounts {
@@ -49,8 +50,13 @@ export async function findQuestion({ gateway }: Pick<KnowledgeContext, 'gateway'
   return messages.findLast(({ role }) => role === 'user')?.id
 }
 
-/** The user may have pasted what nobody should know, and has taken it back or deleted the whole conversation. */
-async function isTakenBack({ gateway, sessionId }: KnowledgeContext, { questionId }: KnowledgeRunFacts) {
+/**
+ * The user may have pasted what nobody should know, and has taken it back or deleted the whole conversation; or has had
+ * a memory forgotten that this run still went by.
+ */
+async function isTakenBack({ gateway, sessionId }: KnowledgeContext, facts: KnowledgeRunFacts) {
+  const { questionId, hasForgottenSince } = facts
+  if (await hasForgottenSince()) return true
   const id = await questionId
   if (id === undefined) return false
   const [message] = await gateway.invokeRpc('memory.messages_older', { sessionId, beforeId: id + 1, limit: 1 })
@@ -90,6 +96,7 @@ export async function runPeriodicMaintenance(
   reason: string,
 ): Promise<KnowledgeRunResult> {
   const { gateway, limits } = ctx
+  const hasForgottenSince = watchForgotten(gateway.invokeRpc)
   await materializeProjectMemoryFile(ctx).catch(() => {}) // the next run tries again
   const corpus = await gatherPeriodicCorpus(ctx, settings)
   if (corpus.isEmpty) return NOTHING_TO_LEARN
@@ -110,7 +117,8 @@ export async function runPeriodicMaintenance(
     scope: ctx.workspacePath ? 'workspace' : 'global',
     reason,
     ask: () => callLlm(llm, request),
-    apply: async (answer, consolidationJobId) => {
+    apply: async (given, consolidationJobId) => {
+      const answer = (await hasForgottenSince()) ? NO_ANSWER : given
       const { memories, agents_updates } = await withoutRejected(ctx, answer)
       const origin = { source: 'periodic_consolidation', metadata: { consolidationJobId } }
       const counts = await applyMemoryItems(ctx, memories, origin)
