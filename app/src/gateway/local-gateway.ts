@@ -42,6 +42,8 @@ export interface GatewayOptions extends GatewayRootsOptions, WorkspaceServices {
   /** For frequent lines of little interest. */
   logDebug?: (line: string) => void
   requestSandboxApproval?: SandboxApprovalChannel | null
+  /** Empty while a session works for the user. */
+  getSessionAsker?: (sessionId: string) => string
   coreBridge?: CoreBridge | null
 }
 
@@ -72,7 +74,11 @@ export function createLocalGateway(options: GatewayOptions) {
     userDataPath,
     maxStack: () => getAgentLimit('maxUndoSteps', userDataPath), // asked at every trim
   })
-  const approvals = createSandboxApprovals({ request: options.requestSandboxApproval, log })
+  const approvals = createSandboxApprovals({
+    request: options.requestSandboxApproval,
+    getAsker: options.getSessionAsker,
+    log,
+  })
   const ssh = createWorkspaceSsh(log)
   const watches = createWorkspaceWatches(options, {
     userDataPath,

@@ -125,6 +125,12 @@ export const isAnyTurnUnderWay = () => hasActiveRuns() || sessions.size > 0
 
 export const askerOf = (sessionId: string): TurnAsker | undefined => runningTurn(sessionId)?.asker
 
+/** Empty while the session works for the user, wherever he is: what he is allowed to do himself, no other may. */
+export function strangerIn(sessionId: string): string {
+  const { kind, name, sender } = askerOf(sessionId) ?? {}
+  return kind === 'peer' || kind === 'channel' ? [kind, name, sender].join('\n') : ''
+}
+
 /** False when no turn of the session can be stopped from here. */
 export function stopSessionTurn(sessionId: string): boolean {
   const turn = runningTurn(sessionId)

@@ -1,4 +1,5 @@
 // The user's answers to the sandbox's questions: asked once for each session, category and place, kept for two hours.
+// A session may work for several people. What one of them was allowed holds for no other.
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import type { SandboxDecision } from './sandbox-policy.ts'
 
@@ -65,20 +66,25 @@ export interface SandboxLateOutcome {
 
 export interface SandboxApprovalsDeps {
   request?: SandboxApprovalChannel | null
+  /** For whom the session works at the moment; empty: for the user. */
+  getAsker?: (sessionId: string) => string
   log?: (line: string) => void
   now?: () => number
   timeoutMs?: number
 }
 export type SandboxApprovals = ReturnType<typeof createSandboxApprovals>
 
-interface Grant {
+/** Whose approval it is. */
+interface Holder {
   sessionId: string
+  asker: string
+}
+interface Grant extends Holder {
   category: string
   scope: string
   at: number
 }
-interface PathGrant {
-  sessionId: string
+interface PathGrant extends Holder {
   root: string
   remote: boolean
   at: number
@@ -88,8 +94,7 @@ interface Place {
   path: string
   scope: string
 }
-interface RequestRecord {
-  sessionId: string
+interface RequestRecord extends Holder {
   category: string
   places: Place[]
   at: number
@@ -109,6 +114,7 @@ const sessionKey = (sessionId: unknown) => String(sessionId ?? '').trim() || ANY
 
 export function createSandboxApprovals({
   request,
+  getAsker = () => '',
   log = () => {},
   now = Date.now,
   timeoutMs,
@@ -121,6 +127,11 @@ export function createSandboxApprovals({
   let channel: SandboxApprovalChannel | null = null
   let counter = 0
   setRequest(request)
+
+  function holderOf(sessionId: unknown): Holder {
+    const session = sessionKey(sessionId)
+    return { sessionId: session, asker: getAsker(session) }
+  }
 
   const isLive = (record: { at: number }) => now() - record.at <= GRANT_TTL_MS
 
@@ -137,17 +148,18 @@ export function createSandboxApprovals({
     return false
   }
 
-  function store(session: string, category: string, scope: string, onHost: boolean) {
-    grants.set(grantKey(session, category, scope, onHost), { sessionId: session, category, scope, at: now() })
+  function store({ sessionId, asker }: Holder, category: string, scope: string, onHost: boolean) {
+    const grant = { sessionId, asker, category, scope, at: now() }
+    grants.set(grantKey(grant, category, scope, onHost), grant)
   }
 
-  function rememberPlaces(session: string, places: readonly Place[], remote: boolean) {
-    for (const { path, scope } of places) if (scope !== ANYWHERE) rememberPath(session, path, { remote })
+  function rememberPlaces(holder: Holder, places: readonly Place[], remote: boolean) {
+    for (const { path, scope } of places) if (scope !== ANYWHERE) addPath(holder, path, remote)
   }
 
-  function approve({ sessionId, category, places, remote, named }: RequestRecord) {
-    for (const { scope } of places) store(sessionId, category, scope, remote && !named)
-    rememberPlaces(sessionId, places, remote)
+  function approve({ category, places, remote, named, ...holder }: RequestRecord) {
+    for (const { scope } of places) store(holder, category, scope, remote && !named)
+    rememberPlaces(holder, places, remote)
   }
 
   /** Never rejects: whatever goes wrong is a refusal. */
@@ -156,17 +168,18 @@ export function createSandboxApprovals({
     { sessionId, path, tool = '', remote, act }: SandboxAskContext = {},
   ): Promise<SandboxApprovalOutcome> {
     const trimmed = String(sessionId ?? '').trim()
-    const session = sessionKey(trimmed)
+    const holder = holderOf(trimmed)
+    const session = holder.sessionId
     const category = decision.category || 'write'
     const named = !!decision.scope
     const paths = !named && decision.paths?.length ? decision.paths : [path ?? '']
     const places = paths.map((path): Place => ({ path, scope: decision.scope || scopeOf(path) }))
     const mode = decision.mode ?? ''
     const onHost = remote === true && !named
-    const open = places.filter(({ scope }) => !hasLive(grantKey(session, category, scope, onHost)))
+    const open = places.filter(({ scope }) => !hasLive(grantKey(holder, category, scope, onHost)))
     const { path: firstPath, scope } = (open[0] ?? places[0])!
     if (!open.length) {
-      rememberPlaces(session, places, onHost)
+      rememberPlaces(holder, places, onHost)
       note('grant-reuse', { sessionId: session, category, scope, action: decision.action })
       return { granted: true, remembered: true, reason: '本会话此前已批准过同一位置的同类操作' }
     }
@@ -180,7 +193,7 @@ export function createSandboxApprovals({
     for (const [id, record] of requests) if (!isLive(record)) requests.delete(id)
     const shown = open.slice(0, MAX_SHOWN_PLACES)
     const record = {
-      sessionId: session,
+      ...holder,
       category,
       places: shown,
       remote: remote === true,
@@ -265,23 +278,25 @@ export function createSandboxApprovals({
     absPath: string | null | undefined,
     { remote }: { remote?: boolean } = {},
   ) {
-    if (!absPath) return
-    const session = sessionKey(sessionId)
-    const root = scopeOf(absPath)
-    const onHost = remote === true
-    const key = placeKey(session, root, onHost)
+    addPath(holderOf(sessionId), absPath, remote === true)
+  }
+
+  function addPath({ sessionId, asker }: Holder, path: string | null | undefined, remote: boolean) {
+    if (!path) return
+    const record = { sessionId, asker, root: scopeOf(path), remote, at: now() }
+    const key = placeKey(record, record.root, remote)
     const known = paths.get(key)
     if (known && isLive(known)) return
     paths.delete(key) // so that a renewed directory takes its place at the end
-    paths.set(key, { sessionId: session, root, remote: onHost, at: now() })
+    paths.set(key, record)
   }
 
   /** Local directories only: one on the SSH host must never become writable here. */
   function grantedPathsFor(sessionId: string | null | undefined): string[] {
-    const session = sessionKey(sessionId)
+    const holder = holderOf(sessionId)
     const roots: string[] = []
     for (const [key, record] of paths) {
-      if (record.sessionId !== session) continue
+      if (record.sessionId !== holder.sessionId || record.asker !== holder.asker) continue
       if (!isLive(record)) paths.delete(key)
       else if (!record.remote) roots.push(record.root)
     }
@@ -289,12 +304,12 @@ export function createSandboxApprovals({
   }
 
   function grantedFor(sessionId: string | null | undefined, category: string, scope: string = ANYWHERE): boolean {
-    const session = sessionKey(sessionId)
-    return hasLive(grantKey(session, category, scope, false)) || hasLive(grantKey(session, category, scope, true))
+    const holder = holderOf(sessionId)
+    return hasLive(grantKey(holder, category, scope, false)) || hasLive(grantKey(holder, category, scope, true))
   }
 
   function grant(sessionId: string | null | undefined, category: string, scope: string = ANYWHERE) {
-    store(sessionKey(sessionId), category, scope, false)
+    store(holderOf(sessionId), category, scope, false)
   }
 
   function clearSession(sessionId: string | null | undefined) {
@@ -311,7 +326,7 @@ export function createSandboxApprovals({
 
   function snapshot() {
     return [...grants.values()]
-      .filter(isLive)
+      .filter((grant) => isLive(grant) && grant.asker === getAsker(grant.sessionId))
       .map(({ sessionId, category, scope, at }) => ({ sessionId, category, scope, grantedAt: at }))
   }
 
@@ -347,8 +362,8 @@ function scopeOf(path: string | null | undefined): string {
 const isVolumeRoot = (path: string) => /^([a-z]:[\\/]?|[\\/]+|\\\\[^\\/]+\\[^\\/]+\\?)$/i.test(path)
 
 // The same text names two directories on two machines, so a place on the SSH host has a key of its own.
-const placeKey = (session: string, scope: string, onHost: boolean) =>
-  `${session}|${(scope || ANYWHERE).toLowerCase()}${onHost ? '|ssh' : ''}`
+const placeKey = ({ sessionId, asker }: Holder, scope: string, onHost: boolean) =>
+  JSON.stringify([sessionId, asker, (scope || ANYWHERE).toLowerCase(), onHost])
 
-const grantKey = (session: string, category: string, scope: string, onHost: boolean) =>
-  `${category.trim()}|${placeKey(session, scope, onHost)}`
+const grantKey = (holder: Holder, category: string, scope: string, onHost: boolean) =>
+  `${category.trim()}|${placeKey(holder, scope, onHost)}`

@@ -104,6 +104,26 @@ test('an approval for the SSH host says nothing about this machine', async () =>
   expect(asked).toHaveLength(2)
 })
 
+test('whoever else a session works for is asked about anew, and a late answer is for whom the question was', async () => {
+  const session = { asker: '' }
+  const asked: string[] = []
+  const approvals = createSandboxApprovals({
+    getAsker: () => session.asker,
+    request: ({ requestId }) => asked.push(requestId) === 1 || { expired: true },
+  })
+  const place = { sessionId: 's1', path: '/home/u/photos/a' }
+  expect(await approvals.ask(write, place)).toMatchObject({ granted: true, remembered: false })
+  session.asker = 'bob'
+  expect([approvals.grantedPathsFor('s1'), approvals.snapshot()]).toEqual([[], []])
+  expect((await approvals.ask(write, place)).granted).toBe(false)
+  session.asker = 'eve'
+  approvals.resolveLater(asked[1]!, true)
+  expect((await approvals.ask(write, place)).granted).toBe(false)
+  for (session.asker of ['bob', '']) expect((await approvals.ask(write, place)).remembered).toBe(true)
+  approvals.clearSession('s1')
+  for (session.asker of ['bob', '']) expect(approvals.grantedPathsFor('s1')).toEqual([])
+})
+
 test('without a clear yes the answer is a refusal that says why', async () => {
   for (const [answer, outcome] of [
     [() => ({ granted: 'yes' }), { reason: '用户拒绝' }],
