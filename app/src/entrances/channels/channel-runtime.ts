@@ -91,7 +91,7 @@ export function createChannelRuntime({ store, log, fetchAttachments, runTurn }: 
       if (client.getStatus().state === 'stopped') return
       const keys = [...cutOff]
       cutOff.clear()
-      for (const key of keys) await client.sendProactiveText(key, CUT_OFF_NOTE)
+      for (const key of keys) await client.pushWhenOnline(key, CUT_OFF_NOTE)
       noteUnanswered(id, () => {})
     } catch (error) {
       log(`[channels] ${id} 未能告知中断：${messageOf(error)}`)

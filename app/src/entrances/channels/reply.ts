@@ -51,10 +51,7 @@ export function openReply(client: WecomClient, { reply, conversationKey }: Inbou
       const pieces = splitIntoMessages(text)
       await client.untilOnline()
       if ((await reply.final(pieces[0] ?? '')).ok) pieces.shift()
-      for (const piece of pieces) {
-        await client.untilOnline()
-        if (!(await client.sendProactiveText(conversationKey, piece)).ok) return false
-      }
+      for (const piece of pieces) if (!(await client.pushWhenOnline(conversationKey, piece))) return false
       return true
     },
   }

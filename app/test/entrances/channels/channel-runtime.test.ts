@@ -186,6 +186,26 @@ test('an answer outlasts a lost link, an expired stream and the size of a messag
   )
 })
 
+test('an answer is sent until a link has lasted for it, whatever receipt came for the words before it', async () => {
+  const { service, turns, state } = await startChannel()
+  let drops = 0
+  service.errcodeFor = ({ cmd, body }) => {
+    if (drops === 3 || !(cmd === 'aibot_send_msg' || body?.stream?.finish)) return 0
+    drops++
+    service.dropLink()
+    return null
+  }
+  service.message('r1', textFrom('ann', 'hi'))
+  await until(() => turns.length) // the receipt for "received" is still on its way
+  turns[0]!.resolve('yes')
+  for (const lost of [1, 2, 3]) {
+    await until(() => drops === lost && state() === 'disconnected')
+    vi.advanceTimersByTime(60_000)
+  }
+  await until(() => service.sent('aibot_send_msg').length === 3)
+  expect(service.sent('aibot_send_msg').at(-1)!.body).toMatchObject({ userid: 'ann', text: { content: 'yes' } })
+})
+
 test('a silent link is given up, and a push tells what became of it', async () => {
   const { service, runtime, id, state } = await startChannel()
   expect(await runtime.pushText(id, 'group', 'hi')).toMatchObject({ ack: 'ok' })

@@ -25,6 +25,7 @@ const DEAD_CONNECTION_MS = 4 * HEARTBEAT_MS
 const RECONNECT_BASE_MS = 3000
 const RECONNECT_MAX_MS = 60_000
 const ACK_WAIT_MS = 5000
+const PUSH_TRIES = 5
 const REMEMBERED_CALLBACKS = 500
 
 export type WecomState = 'connecting' | 'subscribed' | 'online' | 'error' | 'disconnected' | 'stopped'
@@ -74,6 +75,8 @@ export function startWecomChannelClient(options: WecomClientOptions) {
   const isNewRequest = createFirstSeen()
   const isNewMessage = createFirstSeen()
   const awaitedAcks = new Map<string, (delivery: Delivery) => void>()
+  /** Of each stream, by its request: how many frames have no receipt yet. Theirs come before that of its last one. */
+  const unansweredFrames = new Map<string, number>()
   const awaitingLink: (() => void)[] = []
   let state: WecomState
   let lastError = ''
@@ -92,9 +95,11 @@ export function startWecomChannelClient(options: WecomClientOptions) {
 
   // ---- Sending ----
 
+  const isOpen = () => socket !== undefined && socket.readyState === socket.OPEN
+
   function send(frame: OutboundFrame) {
-    if (!socket || socket.readyState !== socket.OPEN) return false
-    socket.send(
+    if (!isOpen()) return false
+    socket!.send(
       JSON.stringify(frame),
       (error) => error && log(`[channels] 发送失败 cmd=${frame.cmd}：${error.message}`),
     )
@@ -109,13 +114,23 @@ export function startWecomChannelClient(options: WecomClientOptions) {
     return acknowledged.finally(() => {
       clearTimeout(wait)
       awaitedAcks.delete(frame.headers.req_id)
+      unansweredFrames.delete(frame.headers.req_id)
     })
+  }
+
+  function takeReceipt(reqId: string) {
+    const earlier = unansweredFrames.get(reqId)
+    if (earlier) unansweredFrames.set(reqId, earlier - 1)
+    else awaitedAcks.get(reqId)?.({ ok: true, ack: 'ok' })
   }
 
   function replyHandleFor(reqId: string): ReplyHandle {
     const id = newStreamId()
     return {
-      stream: (content) => void send(streamFrame(reqId, { id, finish: false, content })),
+      stream(content) {
+        if (send(streamFrame(reqId, { id, finish: false, content })))
+          unansweredFrames.set(reqId, (unansweredFrames.get(reqId) ?? 0) + 1)
+      },
       final: (content) => deliver(streamFrame(reqId, { id, finish: true, content })),
     }
   }
@@ -169,7 +184,7 @@ export function startWecomChannelClient(options: WecomClientOptions) {
     if (frame?.cmd === 'aibot_msg_callback') takeMessage(frame)
     else if (frame?.cmd === 'aibot_event_callback') takeEvent(frame)
     else if (frame?.errcode) takeRefusal(frame, text)
-    else if (frame) awaitedAcks.get(frame.reqId)?.({ ok: true, ack: 'ok' })
+    else if (frame) takeReceipt(frame.reqId)
   }
 
   // ---- The link ----
@@ -220,6 +235,7 @@ export function startWecomChannelClient(options: WecomClientOptions) {
     if (socket) tearDown(socket)
     socket = undefined
     for (const settle of awaitedAcks.values()) settle({ ok: false, error })
+    unansweredFrames.clear()
   }
 
   function reconnectLater(next: WecomState, detail: string, backOffSteps: number) {
@@ -228,14 +244,27 @@ export function startWecomChannelClient(options: WecomClientOptions) {
     timer = setTimeout(connect, Math.min(RECONNECT_MAX_MS, RECONNECT_BASE_MS * 2 ** backOffSteps)).unref()
   }
 
+  const sendProactiveText = (conversationKey: string, text: string) => deliver(pushFrame(conversationKey, text))
+
+  /** Also settles when the client is stopped. */
+  async function untilOnline() {
+    if (!(state === 'online' && isOpen()) && state !== 'stopped')
+      await new Promise<void>((resume) => awaitingLink.push(resume))
+  }
+
   connect()
 
   return {
     getStatus: () => ({ channelId, state, lastError, connected: state === 'online' }),
-    sendProactiveText: (conversationKey: string, text: string) => deliver(pushFrame(conversationKey, text)),
-    /** Also settles when the client is stopped. */
-    async untilOnline() {
-      if (state !== 'online' && state !== 'stopped') await new Promise<void>((resume) => awaitingLink.push(resume))
+    sendProactiveText,
+    untilOnline,
+    /** Again when the link is lost under it. The text itself may be why: so not for ever. */
+    async pushWhenOnline(conversationKey: string, text: string) {
+      for (let tries = 1; ; tries++) {
+        await untilOnline()
+        const sent = await sendProactiveText(conversationKey, text)
+        if (sent.ok || !('error' in sent) || state === 'stopped' || tries === PUSH_TRIES) return sent.ok
+      }
     },
     stop() {
       dropLink('STOPPED')
