@@ -14,7 +14,7 @@ import { skipWithoutBrowser } from '../../fixtures/desktop/needs-browser.ts'
 import { startXvfb, xvfbAvailable } from '../../fixtures/desktop/xvfb.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
 import { startSshGateway } from '../../fixtures/ssh/ssh-gateway.ts'
-import { sshAvailable, startSshServer } from '../../fixtures/ssh/ssh-server.ts'
+import { type SshServer, sshAvailable, startSshServer } from '../../fixtures/ssh/ssh-server.ts'
 import { until } from '../../fixtures/waiting.ts'
 
 const computer = createComputerService({ log() {} })
@@ -44,20 +44,26 @@ test('nothing reaches the service without the permission and, for input, the app
   expect(await codeOf({ action: 'screenshot' })).toBe('OS_CONTROL_DISABLED')
 })
 
-test.skipIf(!sshAvailable || !xvfbAvailable)('an X program on a host is seen and driven', async () => {
-  using xvfb = await startXvfb()
-  await using server = await startSshServer()
+/** The gateway of a desktop whose session `s` works on the host, and sees its screen. */
+async function openScreenHost(xvfb: Awaited<ReturnType<typeof startXvfb>>, server: SshServer) {
   writeFileSync(join(server.home, '.bash_profile'), `export DISPLAY=${xvfb.display} LC_ALL=C`)
   const { gateway, target } = await startSshGateway(server, tempDir(), server.home)
   gateway.setComputer(computer)
   gateway.setSessionWorkspaceContext('s', workspacePathForSession(target))
+  const act = (action: string, params?: ComputerActionParams) =>
+    gateway.invokeRpc('computer.action', { action, target: 'remote', sessionId: 's', ...params })
+  return { gateway, target, act }
+}
+
+test.skipIf(!sshAvailable || !xvfbAvailable)('an X program on a host is seen and driven', async () => {
+  using xvfb = await startXvfb()
+  await using server = await startSshServer()
+  const { gateway, target, act } = await openScreenHost(xvfb, server)
   let questions = 0
   gateway.setSandboxApprovalChannel(() => {
     questions++
     return true
   })
-  const act = (action: string, params?: ComputerActionParams) =>
-    gateway.invokeRpc('computer.action', { action, target: 'remote', sessionId: 's', ...params })
 
   await expect(act('screenshot', { region: [0, 0, 9, 9] })).rejects.toMatchObject({
     code: 'REMOTE_SCREEN_REGION_NO_VIEW',
@@ -125,10 +131,7 @@ test.skipIf(!sshAvailable || !xvfbAvailable)('Chinese reaches a browser on a hos
   skipWithoutBrowser()
   using xvfb = await startXvfb()
   await using server = await startSshServer()
-  writeFileSync(join(server.home, '.bash_profile'), `export DISPLAY=${xvfb.display} LC_ALL=C`)
-  const { gateway, target } = await startSshGateway(server, tempDir(), server.home)
-  gateway.setComputer(computer)
-  gateway.setSessionWorkspaceContext('s', workspacePathForSession(target))
+  const { gateway, act } = await openScreenHost(xvfb, server)
   gateway.setSandboxApprovalChannel(() => true)
   await using browser = await chromium.launch({
     executablePath: findBrowser(),
@@ -138,8 +141,6 @@ test.skipIf(!sshAvailable || !xvfbAvailable)('Chinese reaches a browser on a hos
   })
   const page = await browser.newPage()
   await page.setContent('<textarea autofocus style="position: fixed; inset: 0; width: 100%; height: 100%">')
-  const act = (action: string, params?: ComputerActionParams) =>
-    gateway.invokeRpc('computer.action', { action, target: 'remote', sessionId: 's', ...params })
   await act('screenshot')
   await act('click', { coordinate: [300, 300] })
   const text = '日志收集系统需要考虑以下几个方面：性能、可靠性与扩展性。\r\n“看看”é€😀 and more'

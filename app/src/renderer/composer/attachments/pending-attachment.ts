@@ -40,33 +40,8 @@ export const guessImageMime = ({ mime, originalName, path }: AttachmentName) =>
 
 export const agentAttachmentPath = ({ workspaceRelative, path }: PendingAttachment) => workspaceRelative || path
 
-export function cloneAttachmentSnapshot(list: readonly PendingAttachment[] = []): PendingAttachment[] {
-  return list.map(
-    ({
-      path,
-      workspaceRelative,
-      absolutePath,
-      originalName,
-      size,
-      mime,
-      remote,
-      previewUrl,
-      _pasteBase64,
-      _base64,
-    }) => ({
-      path,
-      workspaceRelative,
-      absolutePath,
-      originalName,
-      size,
-      mime,
-      ...(remote && { remote }),
-      previewUrl,
-      _pasteBase64,
-      _base64,
-    }),
-  )
-}
+export const cloneAttachmentSnapshot = (list: readonly PendingAttachment[] = []): PendingAttachment[] =>
+  list.map((attachment) => ({ ...attachment }))
 
 /** One photo would fill the storage, and nothing could be kept any more. The library has its bytes. */
 export function storedAttachment({ previewUrl: _preview, _base64, _pasteBase64, ...reference }: PendingAttachment) {
