@@ -3,7 +3,7 @@
 import { join } from 'node:path'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { trimmed } from '../../foundation/base/unknown-value.ts'
-import type { CodebaseStatus } from '../../foundation/core-client/core-protocol.ts'
+import type { CodebaseStatus, IndexStatus } from '../../foundation/core-client/core-protocol.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../handler-deps.ts'
 import type { CodebaseContext } from '../index/index-context.ts'
 import { waitForIndexIdle } from '../index/wait-for-idle.ts'
@@ -32,6 +32,12 @@ export function requireQuery(query: unknown): string {
   if (!trimmed(query)) throw codedError('INVALID_QUERY', 'query 必填')
   return trimmed(query)
 }
+
+/** Without it an empty answer would pass for "no such thing". */
+export const noteOnMissingFiles = ({ skipped }: IndexStatus): { note?: string } =>
+  skipped?.beyondLimit
+    ? { note: '工作区文件太多，索引只收录了一部分：没有列出的不代表不存在，下结论前用 grep 核实' }
+    : {}
 
 export function createCodebaseHandlers(deps: RpcHandlerDeps) {
   const { ctx, resolveCodebaseContext, invokeIndexCore, fetchIndexStatus, startIndexForContext } = deps
@@ -105,7 +111,8 @@ export function createCodebaseHandlers(deps: RpcHandlerDeps) {
       const answer = await invokeIndexCore(context, 'codebase.search', { query, limit })
       ensureSymbolIndex(context).catch(() => {}) // the search works without it
       const results = withoutCredentials(context, answer.results)
-      return { ...answer, results, ...(!results.length && !status.vectorCount && { hint: NO_VECTORS_HINT }) }
+      const hint = !results.length && !status.vectorCount && { hint: NO_VECTORS_HINT }
+      return { ...answer, results, ...hint, ...noteOnMissingFiles(status) }
     },
   } satisfies RpcHandlers
 }

@@ -7,7 +7,7 @@ import type { RpcHandlerDeps, RpcHandlers } from '../handler-deps.ts'
 import { type EnrichOptions, REPO_MAP_TIMEOUT_MS } from '../index/caller-enrichment.ts'
 import type { CodebaseContext } from '../index/index-context.ts'
 import { waitForIndexIdle } from '../index/wait-for-idle.ts'
-import { type IndexParams, type IndexStartParams, requireQuery } from './codebase.ts'
+import { type IndexParams, type IndexStartParams, noteOnMissingFiles, requireQuery } from './codebase.ts'
 
 const REPO_MAP_LIMIT = 32
 const FORCED_ENRICH_WALL_MS = 60_000
@@ -156,9 +156,10 @@ function assertGraphIndexReady(status: GraphStatus, need: Need) {
 }
 
 /** An empty answer of a graph that is not there would pass for "no such thing". */
-function caveatOf({ indexed, indexing }: GraphStatus): { note?: string } {
-  if (indexing) return { note: '结构索引正在构建，结果可能不全；空结果不代表不存在，可稍后再试或改用 grep' }
-  return indexed ? {} : { note: '本工作区还没有结构索引，空结果不代表不存在；请改用 grep' }
+function caveatOf(status: GraphStatus): { note?: string } {
+  if (status.indexing) return { note: '结构索引正在构建，结果可能不全；空结果不代表不存在，可稍后再试或改用 grep' }
+  if (status.indexed) return noteOnMissingFiles(status)
+  return { note: '本工作区还没有结构索引，空结果不代表不存在；请改用 grep' }
 }
 
 function pickSymbol(symbols: CodeSymbol[], { symbolId, name, path }: SymbolParams) {

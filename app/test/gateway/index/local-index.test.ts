@@ -2,7 +2,7 @@
 
 import { appendFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { MODEL_SETTINGS_FILE } from '../../../src/foundation/settings/model-api-config.ts'
 import { createLocalGateway } from '../../../src/gateway/local-gateway.ts'
 import { INDEX_UPKEEP } from '../../../src/gateway/workspace-watches.ts'
@@ -33,7 +33,7 @@ async function openWorkspace(services: object = {}) {
   onTestFinished(() => gateway.stop().then(stop))
   gateway.setWorkspace(root)
   await gateway.syncCoreConfig()
-  return { root, dataDir, gateway, call: gateway.invokeRpc }
+  return { root, dataDir, gateway, bridge, call: gateway.invokeRpc }
 }
 
 test('every question says that an index is missing, and a search brings the graph along', async () => {
@@ -64,6 +64,20 @@ test('every question says that an index is missing, and a search brings the grap
   await expect.poll(() => call('graph.status', {})).toMatchObject({ indexed: true, indexing: false })
   expect(await call('graph.callers', { name: 'price' })).toMatchObject({ sites: [{ callerSymbol: 'buy', line: 4 }] })
   expect(await call('graph.lsp_resolve', { name: 'price' })).toMatchObject({ ok: false, error: 'LSP 未启用' })
+})
+
+test('an index that has no room for all files never lets what it lacks pass for absent', async () => {
+  const { call, bridge } = await openWorkspace()
+  await Promise.all([call('codebase.index', {}), call('graph.index', {})])
+  expect(await call('codebase.search', { query: 'price' })).not.toHaveProperty('note')
+  const { invoke } = bridge
+  vi.spyOn(bridge, 'invoke').mockImplementation(async (method, ...rest) => {
+    const answer = await invoke(method, ...rest)
+    return method.endsWith('.status') ? { ...(answer as object), skipped: { beyondLimit: 7 } } : answer
+  })
+  const answers = [call('codebase.search', { query: 'lamp' }), call('graph.callers', { name: 'buy' })]
+  for (const answer of await Promise.all(answers))
+    expect(answer).toMatchObject({ note: expect.stringContaining('不代表不存在') })
 })
 
 test('a symbol is read by its name or a line in it, within the cap', async () => {
