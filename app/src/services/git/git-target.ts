@@ -43,8 +43,12 @@ const PLAIN_CONFIG = [
   'status.renames=true',
   'log.showSignature=false',
   'log.showRoot=true',
+  'log.decorate=short',
 ]
-const PLAIN_ARGS = PLAIN_CONFIG.flatMap((setting) => ['-c', setting])
+const asArgs = (settings: string[]) => settings.flatMap((setting) => ['-c', setting])
+const PLAIN_ARGS = asArgs(PLAIN_CONFIG)
+/** Whatever the user's own terminal speaks, such as GBK. */
+const UTF8_ARGS = asArgs(['i18n.commitEncoding=UTF-8', 'i18n.logOutputEncoding=UTF-8'])
 // As variables, since old versions refuse options that they don't know. Paths are names, never patterns, and reading
 // the status keeps nobody from committing. Git's own words are English, for they tell a missing repository from a broken one.
 const PLAIN_ENV = { GIT_LITERAL_PATHSPECS: '1', GIT_OPTIONAL_LOCKS: '0', LANGUAGE: 'en' }
@@ -187,7 +191,8 @@ function createLocalGitTarget(folder: string): GitTransport {
     const env = gitEnvironment(hooks)
     const without = filters ? null : await withoutForeignPrograms(root, env).catch(messageOf)
     if (typeof without === 'string') return { ok: false, code: 1, stdout: '', stderr: without }
-    const words = hooks ? args : [...PLAIN_ARGS, ...(without?.args ?? []), ...withoutInnerStatus(args)]
+    const plain = hooks ? args : [...PLAIN_ARGS, ...(without?.args ?? []), ...withoutInnerStatus(args)]
+    const words = [...UTF8_ARGS, ...plain]
     const settings = {
       cwd: root,
       env: { ...env, ...without?.env },
@@ -270,7 +275,8 @@ function createSshGitTarget({ root: folder, sshExec }: { root: string; sshExec: 
 
   async function run(args: readonly string[], options: GitRunOptions = {}) {
     const { timeoutMs, partial, hooks, filters = hooks } = options
-    const words = (hooks ? args : [...PLAIN_ARGS, ...withoutInnerStatus(args)]).map(shellQuoteSingle)
+    const plain = hooks ? args : [...PLAIN_ARGS, ...withoutInnerStatus(args)]
+    const words = [...UTF8_ARGS, ...plain].map(shellQuoteSingle)
     let line = [...(hooks ? [] : plainEnv), 'git', ...(filters ? [] : ['"$@"']), ...words].join(' ')
     if (partial) line = `set -o pipefail && ${line} | head -c ${REMOTE_OUTPUT_MAX_BYTES}`
     if (!filters) line = WITHOUT_FOREIGN_PROGRAMS + line
