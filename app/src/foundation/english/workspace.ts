@@ -80,6 +80,8 @@ export const WORKSPACE_PHRASES: Phrases = {
     'Git does not know who you are: set user.name and user.email with git config',
   提交信息不能为空: 'The commit needs a message',
   没有可提交的改动: 'There is nothing to commit',
+  '暂存的内容或分支刚刚变了：请核对后再提交':
+    'What is staged, or the branch, has just changed: check it, then commit again',
   取消暂存失败: 'Unstaging failed',
   还原失败: 'Discarding failed',
   无法读取提交历史: 'The history could not be read',

@@ -4,6 +4,7 @@ import { codedError } from '../../foundation/base/coded-error.ts'
 import { normalizeRemotePath, sshTargetKey } from '../../foundation/workspace/target.ts'
 import { createGitTarget, type GitTarget } from '../../services/git/git-target.ts'
 import {
+  type CommitParams,
   type DiscardEntry,
   getScmFileDiff,
   getScmStatus,
@@ -104,9 +105,9 @@ export function createScmHandlers({
       return withGit((target) => scmDiscard(target, { entries, deleteUntracked }))
     },
 
-    async 'scm.commit'({ message, paths }: { message?: string; paths?: string[] }) {
+    async 'scm.commit'({ message, paths, commitMark }: CommitParams) {
       assertFsWriteEnabled()
-      return withGit((target) => scmCommit(target, { message, paths }))
+      return withGit((target) => scmCommit(target, { message, paths, commitMark }))
     },
 
     async 'scm.log'({ limit, skip, resume }: { limit?: number; skip?: number; resume?: string[] }) {

@@ -1,4 +1,5 @@
 // Source control: the changes of a working tree in groups, the diff of one file, and staging, discarding, committing.
+import { hash } from 'node:crypto'
 import { synthesizeNewFilePatch } from './diff-context.ts'
 import { type GitBranch, type GitStatusEntry, isConflictEntry, readGitStatus } from './git-status.ts'
 import {
@@ -60,6 +61,8 @@ export interface ScmStatus extends GitBranch {
   total: number
   untrackedTruncated: boolean
   groups: ScmGroups
+  /** Stands for what a commit would take now, and for the branch that it would go to. */
+  commitMark: string
 }
 
 export interface ScmFileDiff extends LineCounts {
@@ -161,15 +164,19 @@ export async function getScmStatus(target: GitTarget, options?: { isTop?: boolea
   const { entries, truncated, ...status } = await readGitStatus(target, options)
   const groups = buildScmRows(entries)
   const count = async (rows: ScmRow[], ...args: string[]) => {
-    if (!rows.length) return
-    const counts = await readNumstat(target, ['diff', '--numstat', '-z', ...args, '--'])
+    if (!rows.length) return ''
+    const { ok, stdout } = await target.run(['diff', '--numstat', '-z', ...args, '--'], { partial: true })
+    const counts = parseNumstat(ok ? stdout : '')
     for (const row of rows) Object.assign(row, counts.get(row.path))
+    return stdout
   }
-  await Promise.all([count(groups.staged, '--cached'), count(groups.unstaged)])
+  // The raw form names the staged contents.
+  const [staged] = await Promise.all([count(groups.staged, '--cached', '--raw'), count(groups.unstaged)])
+  const commitMark = hash('sha256', `${status.branch}\n${staged}`)
   const untrackedTruncated = truncated === true || groups.untracked.length > MAX_UNTRACKED_ROWS
   groups.untracked = groups.untracked.slice(0, MAX_UNTRACKED_ROWS)
   const total = SCM_GROUP_IDS.reduce((sum, id) => sum + groups[id].length, 0)
-  return { ...status, total, untrackedTruncated, groups }
+  return { ...status, total, untrackedTruncated, groups, commitMark }
 }
 
 /** A file that was staged and then changed again is in two groups, as git has it. */
@@ -388,17 +395,30 @@ async function discardOneEntry(
 export type ScmCommitResult =
   | { ok: true; sha: string; summary: string }
   | (ScmFailure & {
-      code: 'EMPTY_MESSAGE' | 'STAGE_FAILED' | 'GIT_IDENTITY_MISSING' | 'NOTHING_TO_COMMIT' | 'COMMIT_FAILED'
+      code:
+        | 'EMPTY_MESSAGE'
+        | 'CHANGED_SINCE_SEEN'
+        | 'STAGE_FAILED'
+        | 'GIT_IDENTITY_MISSING'
+        | 'NOTHING_TO_COMMIT'
+        | 'COMMIT_FAILED'
       paths?: string[]
     })
 
-/** Commits the whole index, as the user and with the repository's hooks. `paths` are staged before. */
-export async function scmCommit(
-  target: GitTarget,
-  params: { message?: string; paths?: string[] },
-): Promise<ScmCommitResult> {
+export interface CommitParams {
+  message?: string
+  /** They are staged before. */
+  paths?: string[]
+  /** Of the status that the user saw: an agent or a terminal may have staged more since, or changed the branch. */
+  commitMark?: string
+}
+
+/** Commits the whole index, as the user and with the repository's hooks. */
+export async function scmCommit(target: GitTarget, params: CommitParams): Promise<ScmCommitResult> {
   const message = String(params.message ?? '').trim()
   if (!message) return { ok: false, code: 'EMPTY_MESSAGE', error: '提交信息不能为空' }
+  if (params.commitMark !== undefined && params.commitMark !== (await getScmStatus(target)).commitMark)
+    return { ok: false, code: 'CHANGED_SINCE_SEEN', error: '暂存的内容或分支刚刚变了：请核对后再提交' }
   if (normalizePathList(params.paths).length) {
     const stage = await scmStage(target, params.paths)
     if (!stage.ok) return { ...stage, code: 'STAGE_FAILED' }

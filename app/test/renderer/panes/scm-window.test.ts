@@ -1,5 +1,5 @@
 // The source control pane on real repositories.
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
@@ -129,6 +129,50 @@ test('a conflict is resolved and committed, and discarding a later edit keeps th
   await page.click('#scm-commit')
   await summaryIs(page, 'main · 干净')
   expect(git('log', '--merges', '--format=%s')).toBe('merged')
+})
+
+test('a commit takes what was shown, to the branch that was shown, and no click beside it is lost', async () => {
+  const { page, project } = await startDesktop()
+  const { git, write } = gitRepo({ 'a.txt': 'one\n', 'b.txt': 'one\n' }, project)
+  git('config', 'user.name', '王小明')
+  git('config', 'user.email', 'ann@example.com')
+  for (const setting of ['i18n.commitEncoding GBK', 'i18n.logOutputEncoding GBK', 'log.decorate full'])
+    git('config', ...setting.split(' '))
+  const [begun, goOn] = [join(project, '.git/begun'), join(project, '.git/go-on')]
+  const hook = `#!/bin/sh\ntouch '${begun}'; until [ -e '${goOn}' ]; do sleep 0.05; done\n`
+  writeFileSync(join(project, '.git/hooks/pre-commit'), hook, { mode: 0o755 })
+  for (const name of ['a.txt', 'b.txt']) write(name, 'two\n')
+  await workIn(page, project)
+  await showPane(page, 'scm')
+  await summaryIs(page, 'main · 未暂存 2')
+  await page.evaluate(`document.querySelectorAll('.scm-row [data-action=stage]').forEach((button) => button.click())`)
+  await summaryIs(page, 'main · 已暂存 2')
+
+  const refusal = page.getByText('暂存的内容或分支刚刚变了')
+  await page.fill('#scm-commit-message', '修改税率')
+  write('a.txt', 'not seen\n')
+  git('add', 'a.txt')
+  await page.click('#scm-commit')
+  await refusal.waitFor()
+  await markedIn(page, '#scm-file-view').toEqual(['one', 'not seen'])
+  git('checkout', '-q', '-b', 'other')
+  await page.click('#scm-commit')
+  await summaryIs(page, 'other · 已暂存 2')
+  expect(git('log', '--all', '--format=%s')).toBe('first')
+
+  await page.click('#scm-commit')
+  await until(() => existsSync(begun)).toBe(true)
+  await rowOf(page, 'staged', 'b.txt').getByLabel('取消暂存').click()
+  await page.getByText('上一个操作还没完成').waitFor()
+  writeFileSync(goOn, '')
+  await summaryIs(page, 'other · 干净')
+  await page.click('#scm-modes [data-mode="history"]')
+  const newest = page.locator('.scm-commit').first()
+  await until(() => newest.locator('.scm-subject, .scm-ref, .scm-commit-meta > span bdi').allTextContents()).toEqual([
+    '修改税率',
+    'other',
+    '王小明',
+  ])
 })
 
 /** Where the lines of each row of the graph cross its top and its bottom edge. */

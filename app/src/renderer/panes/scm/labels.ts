@@ -76,6 +76,7 @@ export const SCM_LABELS = {
   scm_staged_count: ['已暂存 %d 个文件', 'Files staged: %d'],
   scm_message_first: ['请先填写提交信息', 'Write a commit message first'],
   scm_committed: ['已提交 %s', 'Committed %s'],
+  scm_busy: ['上一个操作还没完成，请稍候再试', 'The last action is still under way. Try again in a moment'],
   scm_commit_failed: ['提交失败：%s', 'Could not commit: %s'],
 
   scm_history_loading: ['加载提交历史…', 'Loading the history…'],

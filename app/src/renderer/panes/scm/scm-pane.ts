@@ -1,10 +1,13 @@
 // The source control pane: reads the repository's state, switches between working tree and history, and runs the
 // actions that write.
+import { createKeyedQueue } from '../../../foundation/base/keyed-queue.ts'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import type { ScmRow, ScmStatus } from '../../../services/git/scm.ts'
 import { gwState } from '../../core/gateway.ts'
 import { onPageEvent } from '../../core/page-events.ts'
 import { isPaneVisible } from '../../frame/side-panel.ts'
+import { currentSessionId } from '../../sessions/chat-state.ts'
+import { resolveSessionWorkspacePathSync } from '../../sessions/session-workspace.ts'
 import { bindArrowKeys } from '../../ui/arrow-keys.ts'
 import { confirmDialog } from '../../ui/dialogs.ts'
 import { $, setLineText } from '../../ui/dom.ts'
@@ -23,18 +26,23 @@ let mode: ScmMode = 'changes'
 let repository: { status: ScmStatus; scmRpc: ScmRpc } | null = null
 /** The calls of the refresh that was asked for last. An older refresh may have read an older state. */
 let newestRpc: ScmRpc | null = null
-let busy = false
+/** The actions that have not ended. Those of one workspace follow each other. */
+let actions: { workspace: string | null; isCommit: boolean }[] = []
+const inOrder = createKeyedQueue()
 let retryTimer = 0
 let connectRetries = 0
 
 const messageBox = () => $<HTMLTextAreaElement>('scm-commit-message')
+
+const viewedWorkspace = () => resolveSessionWorkspacePathSync(currentSessionId)
+const actionsHere = () => actions.filter(({ workspace }) => workspace === viewedWorkspace())
 
 const showSummary = (text: string) => setLineText($('scm-summary'), text)
 
 function syncScmCommitUi() {
   const button = $<HTMLButtonElement>('scm-commit')
   button.hidden = $('scm-commit-box').hidden = !repository || mode !== 'changes'
-  button.disabled = busy || !messageBox().value.trim()
+  button.disabled = actionsHere().length > 0 || !messageBox().value.trim()
   const staged = repository?.status.groups.staged.length
   $('scm-commit-hint').textContent = staged ? t('scm_staged_count', staged) : ''
 }
@@ -111,16 +119,18 @@ function refreshByHand() {
 
 // ---- Writing -----------------------------------------------------------------------------------------------------
 
-/** One at a time. Git may have done a part of an action that failed, so the state is read again either way. */
-async function withScmBusy(failure: LabelKey, action: () => Promise<unknown>) {
-  if (busy) return
-  busy = true
+/** Git may have done a part of an action that failed, so the state is read again either way. */
+async function write(failure: LabelKey, action: () => Promise<unknown>, isCommit = false) {
+  const own = { workspace: viewedWorkspace(), isCommit }
+  actions.push(own)
   syncScmCommitUi()
   try {
-    await action().catch((error) => scmToast(t(failure, messageOf(error)), true))
-    await renderScmPaneAsync()
+    await inOrder(own.workspace ?? '', async () => {
+      await action().catch((error) => scmToast(t(failure, messageOf(error)), true))
+      await renderScmPaneAsync()
+    })
   } finally {
-    busy = false
+    actions = actions.filter((other) => other !== own)
     syncScmCommitUi()
   }
 }
@@ -138,7 +148,7 @@ async function discard({ path, group }: ScmRow, scmRpc: ScmRpc) {
   await renderScmPaneAsync(scmRpc)
   const row = repository?.scmRpc === scmRpc && repository.status.groups[group].find((row) => row.path === path)
   if (!row || !(await confirmDialog(t(discardQuestion(row), path)))) return
-  await withScmBusy('scm_discard_failed', async () => {
+  await write('scm_discard_failed', async () => {
     const { mark: contentMark } = await seen
     const entries = [{ path, origPath: row.origPath, keepStaged: group === 'unstaged', contentMark }]
     await scmRpc('scm.discard', { entries, deleteUntracked: true })
@@ -146,26 +156,30 @@ async function discard({ path, group }: ScmRow, scmRpc: ScmRpc) {
 }
 
 function runAction(action: ScmAction, rows: ScmRow[], scmRpc: ScmRpc) {
+  // Its hooks can take minutes, and may look at the files.
+  if (actionsHere().some(({ isCommit }) => isCommit)) return scmToast(t('scm_busy'), true)
   if (action === 'discard') return discard(rows[0]!, scmRpc)
   if (action === 'stage')
-    return withScmBusy('scm_stage_failed', () => scmRpc('scm.stage', { paths: rows.map(({ path }) => path) }))
+    return write('scm_stage_failed', () => scmRpc('scm.stage', { paths: rows.map(({ path }) => path) }))
   // A staged rename is two entries of the index.
   const paths = rows.flatMap(({ path, origPath, status }) => (status === 'R' ? [path, origPath] : path))
-  return withScmBusy('scm_unstage_failed', () => scmRpc('scm.unstage', { paths }))
+  return write('scm_unstage_failed', () => scmRpc('scm.unstage', { paths }))
 }
 
 async function scmCommitCurrent() {
   const message = messageBox().value.trim()
   if (!message) return scmToast(t('scm_message_first'), true)
-  const scmRpc = repository?.scmRpc
-  if (!scmRpc) return
-  await withScmBusy('scm_commit_failed', async () => {
-    const { sha } = await scmRpc('scm.commit', { message })
+  if (!repository) return
+  if (actionsHere().length) return scmToast(t('scm_busy'), true)
+  const { scmRpc, status } = repository
+  const commit = async () => {
+    const { sha } = await scmRpc('scm.commit', { message, commitMark: status.commitMark })
     // Hooks can take minutes, and the next message may have been begun.
     if (messageBox().value.trim() === message) messageBox().value = ''
     showHistoryNote(t('scm_history_loading'))
     scmToast(t('scm_committed', sha).trim())
-  })
+  }
+  await write('scm_commit_failed', commit, true)
 }
 
 export function initScmPane() {
