@@ -145,6 +145,8 @@ export const WORKSPACE_PHRASES: Phrases = {
     'This turn’s commits have been pushed. They are still there, for you to deal with: {}',
   '本轮改动曾被提交，退回分支失败：{}': 'The turn’s commits could not be taken off their branch: {}',
   '「{}」上还留着本轮改动（{}），撤回未完成': '“{}” still holds changes of this turn ({})',
+  '找不到这一轮所在的文件夹 {}。请把它放回原处或重新挂载；如果它已被删除，请先建一个同名的空文件夹':
+    'The folder {} in which this turn worked is missing. Put it back or mount it again; if it was deleted, make an empty folder of that name first',
   不能撤回工作区目录本身: 'The workspace folder itself can’t be taken back',
   文件属于另一个用户: 'The file belongs to another user',
   '文件正被别的程序改写，没有覆盖它：{}。请重新读取后再试':

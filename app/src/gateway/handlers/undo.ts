@@ -152,6 +152,14 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
 
   // ---- The way back --------------------------------------------------------------------------------------------
 
+  /** A restore would make a new folder of that name, and leave the turn's changes where the files have gone. */
+  async function requireFolderOf(plan: RestorePlan) {
+    const { workspaceRoot } = plan
+    if (!workspaceRoot || (await deps.openUndoDisk(plan).look([workspaceRoot])).size) return
+    const advice = '请把它放回原处或重新挂载；如果它已被删除，请先建一个同名的空文件夹'
+    throw codedError('WORKSPACE_MISSING', `找不到这一轮所在的文件夹 ${workspaceRoot}。${advice}`)
+  }
+
   async function rollbackBySnapshots(plan: RestorePlan, folders: AsideFolders): Promise<RollbackOutcome> {
     const files = await deps.restoreUndoFilesConcurrent(plan, plan.restore, folders)
     return { files, lost: plan.lost, unsure: [], foreign: [], git: null }
@@ -181,6 +189,7 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
   }
 
   async function rollbackTurn(plan: TurnRollbackPlan, ids: TurnParams) {
+    await requireFolderOf(plan)
     const folders = await deps.openAsideFolders(plan)
     const cut = await turnUndo.beginRollback(ids, folders)
     const outcome = await rollbackFiles(plan, trimmed(ids.turnId), folders).finally(() =>
@@ -247,7 +256,10 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
       const plan = turnUndo.planRollbackBatch({ sessionId, turnId, batchId })
       if (!plan.ok) throw codedError('UNDO_FAILED', plan.error || '恢复 checkpoint 失败')
       const outcome = await deps.runWithCallContext(deps.undoRestoreCallContext(plan, sessionId), () =>
-        inWorkspaceOrder(plan, async () => rollbackBySnapshots(plan, await deps.openAsideFolders(plan))),
+        inWorkspaceOrder(plan, async () => {
+          await requireFolderOf(plan)
+          return rollbackBySnapshots(plan, await deps.openAsideFolders(plan))
+        }),
       )
       const { restored, errors, warning, setAside, leftAlone, places } = describeRollback(plan, outcome)
       const { strategy, files } = plan

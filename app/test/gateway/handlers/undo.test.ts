@@ -715,6 +715,28 @@ test('the user takes back what he once allowed elsewhere, without allowing it ag
   expect(existsSync(elsewhere)).toBe(false)
 })
 
+test.each(places)(
+  'a turn whose folder has been moved is taken back once that is in its place again: %s',
+  async (place) => {
+    const { dir, root, commit, put, start, look } = openWorkspace(place)
+    if (repositories.includes(place)) commit('a.txt')
+    else put('a.txt', 'start')
+    const before = look()
+    const { begin, write, call, rollback } = start()
+    await begin()
+    await write('a.txt', 'changed')
+    await call('undo.turn_finalize')
+    const changed = look()
+    renameSync(root, join(dir, 'moved'))
+    await expect(rollback()).rejects.toMatchObject({ code: 'WORKSPACE_MISSING' })
+    expect(existsSync(root)).toBe(false)
+    renameSync(join(dir, 'moved'), root)
+    expect(look()).toEqual(changed)
+    expect(await rollback()).toMatchObject({ ok: true, restored: 1 })
+    expect(look()).toEqual(before)
+  },
+)
+
 test('a path that can not be restored is named, and the rollback can be repeated', async () => {
   const { dir, root, put, get, start } = openWorkspace('a folder')
   for (const name of ['a.txt', 'b.txt', 'sub/c.txt']) put(name, 'start')
