@@ -25,6 +25,7 @@ export function createScmHandlers({
   resolveCallWorkspaceTarget,
   isSshConnectedForCall,
   requireSshForCall,
+  turnUndo,
 }: RpcHandlerDeps) {
   /** The tops of repositories on hosts, by workspace. */
   const tops = new Map<string, { top: string; until: number }>()
@@ -107,7 +108,10 @@ export function createScmHandlers({
 
     async 'scm.commit'({ message, paths, commitMark }: CommitParams) {
       assertFsWriteEnabled()
-      return withGit((target) => scmCommit(target, { message, paths, commitMark }))
+      const { kind, root } = requireGitTarget()
+      const answer = await withGit((target) => scmCommit(target, { message, paths, commitMark }))
+      if (answer.ok) turnUndo.noteUserCommit(kind, root)
+      return answer
     },
 
     async 'scm.log'({ limit, skip, resume }: { limit?: number; skip?: number; resume?: string[] }) {

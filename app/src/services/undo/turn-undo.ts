@@ -354,6 +354,14 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
     }
   }
 
+  /** A command of a running turn may use git meanwhile, and the commit would pass for its own. */
+  function noteUserCommit(kind: WorkspaceKind, root: string) {
+    for (const sessionId of states.keys()) {
+      const record = runningRecord(sessionId)
+      if (record?.workspaceKind === kind && record.workspaceRoot === root) record.hasForeignCommits = true
+    }
+  }
+
   /** By path, what the user and the tools of other conversations wrote last in the same workspace. */
   function writesOfOthers({ sessionId, workspaceKind, workspaceRoot }: TurnUndoRecord): Map<string, string> {
     const isThere = (record: TurnUndoRecord) =>
@@ -545,6 +553,7 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
     beginToolBatch,
     noteUserWrite,
     noteUserApply,
+    noteUserCommit,
     writesOfOthers,
     runningRecord,
     noteCommand,

@@ -700,6 +700,27 @@ test('what the user saves while a command is at work stays when the turn is take
   expect([get('a.txt'), get('b.txt')]).toEqual(['start\n', 'by the user'])
 })
 
+test.each(repositories)('what the user commits while a command uses git stays committed: %s', async (place) => {
+  const { git, commit, put, get, start } = openWorkspace(place)
+  for (const key of ['user.name', 'user.email']) git('config', key, 'ann@localhost')
+  commit('a.txt', 'b.txt')
+  put('a.txt', 'by the user')
+  git('add', 'a.txt')
+  const { gateway, begin, call, rollback } = start()
+  await begin()
+  await gateway.runAsCommandOfTurn('s', async () => {
+    put('b.txt', 'by the command')
+    expect(await call('scm.commit', { message: 'of the user' })).toMatchObject({ ok: true })
+  })
+  await call('undo.turn_finalize')
+  expect(await rollback()).toMatchObject({ ok: true })
+  expect([git('log', '-1', '--format=%s'), get('a.txt'), get('b.txt')]).toEqual([
+    'of the user\n',
+    'by the user',
+    'start\n',
+  ])
+})
+
 test('the user takes back what he once allowed elsewhere, without allowing it again', async () => {
   const { dir, start } = openWorkspace('a folder')
   const { gateway, begin, call, rollback } = start()
