@@ -71,6 +71,9 @@ export function createPeerClient({ keys, introduce, isTrusted, getPort, getTimeo
     let seal: { key: string; challenge: string; isKnown: boolean } | undefined
     const settle = (delivery: Delivery) => resolve({ ...delivery, ...(peer && { peer }) })
     const fail = (error: string) => settle({ ok: false, error })
+    let isSent = false
+    /** Once the envelope is out, the peer may have it, however the connection ends. */
+    const lose = (error: string) => fail(isSent ? 'ACK_TIMEOUT' : error)
     const timer = setTimeout(() => fail(greeted ? 'ACK_TIMEOUT' : 'CONNECT_TIMEOUT'), getTimeoutMs())
 
     function deliver(helloOk: Record<string, unknown>) {
@@ -87,6 +90,7 @@ export function createPeerClient({ keys, introduce, isTrusted, getPort, getTimeo
       if (letter.sealed === null) return fail('BAD_KEY')
       onMet?.(peerId)
       link.send(JSON.stringify({ t: 'msg', ...letter }))
+      isSent = true
       timer.refresh()
     }
 
@@ -120,8 +124,8 @@ export function createPeerClient({ keys, introduce, isTrusted, getPort, getTimeo
     link.on('open', () =>
       link.send(JSON.stringify({ ...createHello(introduce(), getPort(), isFriend), key: keys?.sealer?.key })),
     )
-    link.on('error', (error) => fail(codeOf(error) || 'WS_ERROR'))
-    link.on('close', () => fail('CLOSED'))
+    link.on('error', (error) => lose(codeOf(error) || 'WS_ERROR'))
+    link.on('close', () => lose('CLOSED'))
     link.on('message', (data) => {
       const frame = parseFrame(String(data))
       if (frame?.t === 'hello_err') fail(cut(frame.code, MAX_ERROR_CHARS) || 'HELLO_REJECTED')

@@ -72,6 +72,8 @@ export function createPeerOutbound(
   /** Where broadcasts are blocked, this keeps a peer in the list that was reached once: each of its programs. */
   const learnedPeers = new Map<string, Sighting>()
   const awaitingReplies = new Map<string, { peerId: string; sessionId: string; settle(text: string): void }>()
+  /** The last letter of each session to a peer, if that gave no receipt. Sent again it keeps its id: a peer takes it once. */
+  let unreceipted: readonly { id: string; text: string; sessionId: string; peerId: string; address: string }[] = []
 
   async function exchange(target: PeerTarget, envelope: EnvelopeInput, onMet?: (peerId: string) => void) {
     const answer = await client.send(target, envelope, onMet)
@@ -120,18 +122,25 @@ export function createPeerOutbound(
     if (refusal) return refusal
     store.linkSession(sessionId, target.peerId ?? '')
 
-    const id = newMessageId()
+    const address = addressOf(target)
+    const earlier = unreceipted.find(
+      (letter) => letter.sessionId === sessionId && (letter.peerId === target.peerId || letter.address === address),
+    )
+    const id = earlier?.text === text ? earlier.id : newMessageId()
     const replied = Promise.withResolvers<string>()
+    let metPeerId = ''
     function onMet(peerId: string) {
+      metPeerId = peerId
       if (isStaticPeerId(target?.peerId ?? '')) store.linkSession(sessionId, peerId)
       // Before the envelope goes out: a reply may overtake the acknowledgement.
       if (input.expectReply) awaitingReplies.set(id, { peerId, sessionId, settle: replied.resolve })
     }
     try {
       const envelope = { id, type: 'message', text, fromSessionId: sessionId, hops: hops + 1, roomId } as const
-      const address = addressOf(target)
       const result = normalizeSendResult(await exchangeAnywhere(target, envelope, onMet), address)
       const { ok, error = null } = result
+      unreceipted = unreceipted.filter((letter) => letter !== earlier)
+      if (error === 'ACK_TIMEOUT') unreceipted = [...unreceipted, { id, text, sessionId, peerId: metPeerId, address }]
       emit({ kind: 'sent', peer: target.name ?? address, ok, error, sessionId, roomId: roomId || null })
       if (!ok || !input.expectReply || isLeftUnanswered(result)) return result
       const waitMs = Math.max(SHORTEST_REPLY_WAIT_MS, input.timeoutMs || limits().peerReplyTimeoutMs)
@@ -149,6 +158,7 @@ export function createPeerOutbound(
 
   /** Only the peer that was asked can end the wait. */
   function resolveReply(peerId: string, inReplyTo: string | null, text: string) {
+    unreceipted = unreceipted.filter((letter) => letter.id !== inReplyTo || letter.peerId !== peerId)
     const waiting = awaitingReplies.get(inReplyTo ?? '')
     if (waiting?.peerId === peerId) waiting.settle(text)
   }

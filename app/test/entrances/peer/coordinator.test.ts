@@ -53,6 +53,27 @@ test('what a stranger sends is held until the user decides, and only so much of 
   expect(bob.tasks).toEqual([])
 })
 
+test('a letter whose receipt was lost is sent again and carried out once; after its answer the same words are new', async () => {
+  const startAgent = await startNetwork()
+  const [ann, bob] = [await startAgent('ann', { peerSendTimeoutMs: 500 }), await startAgent('bob')]
+  await acquaint(ann, bob)
+  const { send } = WebSocket.prototype
+  const losses = [() => {}, (link: WebSocket) => link.terminate()]
+  vi.spyOn(WebSocket.prototype, 'send').mockImplementation(function (this: WebSocket, ...frame) {
+    const lose = /"t":"ack"/.test(String(frame[0])) && losses.shift()
+    if (lose) lose(this)
+    else Reflect.apply(send, this, frame)
+  })
+  const ask = () => ann.sendToPeer({ peer: 'bob', text: 'send the invoice' })
+  expect([await ask(), await ask()]).toMatchObject(Array(2).fill({ error: 'ACK_TIMEOUT', retryable: false }))
+  expect(await ask()).toMatchObject({ ok: true, data: { duplicate: true } })
+  expect(bob.service.info().active).toHaveLength(1)
+  bob.service.completeTask({ ...bob.tasks[0]!, status: 'completed', summary: 'sent' })
+  await until(() => ann.seen('reply-stored')).toHaveLength(1)
+  expect(await ask()).toMatchObject({ ok: true, data: { delivered: true } })
+  expect(bob.tasks).toHaveLength(2)
+})
+
 test('a letter brings a conversation back that the user has archived', async () => {
   const startAgent = await startNetwork()
   const bob = await startAgent('bob')

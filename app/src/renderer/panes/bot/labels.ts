@@ -148,6 +148,7 @@ export const PEER_LABELS = {
   peer_sent_waiting: ['已发给 %s，等对方回复…', 'Sent to %s, waiting for its reply…'],
   peer_note_undelivered: ['未送达：%s', 'Not delivered: %s'],
   peer_toast_undelivered: ['未送达', 'Not delivered'],
+  peer_toast_no_receipt: ['没有回执', 'No receipt'],
   peer_why_not_linked: ['这个会话没有绑定对端 agent', 'This conversation is not bound to a peer agent'],
   peer_why_not_trusted: [
     '对方还没确认这台机器；它点一次「允许」后，这条会补投过去',
@@ -164,6 +165,10 @@ export const PEER_LABELS = {
   peer_why_unreachable: [
     '连不上对方（不在线，或防火墙挡住了 peer 端口）',
     'Cannot reach the peer (offline, or the peer port is blocked by a firewall)',
+  ],
+  peer_why_no_receipt: [
+    '已发出，但没有收到回执：对方可能正在处理。一直没有回音时，把同样的内容再发一次；它不会被处理两遍',
+    'Sent, but there was no receipt: it may be at work already. If no answer comes, send the same text again; it will not be carried out twice',
   ],
   peer_why_session_gone: [
     '这个会话在本地记忆库里已经不存在了；从「连接 → Agent 互通」重新打开对话即可继续',

@@ -22,6 +22,7 @@ const WHY_UNDELIVERED = {
   NOT_TRUSTED: 'peer_why_not_trusted',
   PEER_REFUSED: 'peer_why_refused',
   PEER_UNREACHABLE: 'peer_why_unreachable',
+  ACK_TIMEOUT: 'peer_why_no_receipt',
 } as const
 
 /** It may have the message, or will get it. */
@@ -80,8 +81,9 @@ export async function sendPeerSessionText(text: string, sessionId: string, attac
   setUndelivered(sessionId, mayArrive ? '' : reasonOf(answer, WHY_UNDELIVERED))
   if (!answer.ok) {
     const reason = reasonOf(answer, WHY_UNDELIVERED)
-    showFailure('peer_toast_undelivered', reason)
-    peerShowNote(sessionId, t('peer_note_undelivered', reason))
+    const isSent = answer.error === 'ACK_TIMEOUT'
+    showFailure(isSent ? 'peer_toast_no_receipt' : 'peer_toast_undelivered', reason)
+    peerShowNote(sessionId, isSent ? reason : t('peer_note_undelivered', reason))
   } else if (answer.data?.autoTurn === false) {
     unanswered.delete(sessionId)
     peerShowNote(sessionId, t('peer_sent_unattended', peerNameOfSession(sessionId)))
