@@ -8,7 +8,7 @@ import { stopTtsPlayback } from '../chat/read-aloud/read-aloud.ts'
 import { scheduleHistoryListRefresh } from '../chat/run-dispatch.ts'
 import { modelSupportsMultimodal, resolveComposerModelForSend } from '../composer/model-pick/resolve-model.ts'
 import { canFlushComposerQueueSession } from '../composer/queue/queue-flush.ts'
-import { peerLinkForSession } from '../panes/bot/peer-state.ts'
+import { sessionIsPeerChat } from '../panes/bot/peer-state.ts'
 import { autoCloseBrowserAfterAgentRun } from '../panes/browser/pane-opening.ts'
 import { rowUnderReview } from '../panes/changes/plan/pending-row.ts'
 import { refreshContextProgress, resetActiveRunContextUiState } from '../panes/context/context-estimate.ts'
@@ -176,7 +176,7 @@ function finalizeSendAgentRun({ runSessionId: sessionId, agentRunId }: SendTurnS
 
 /** A session that was left waits, and so does a goal that was paused or cleared since its last turn was judged. */
 export async function startGoalTurn(sessionId: string) {
-  if (peerLinkForSession(sessionId)) return // any turn there may reach another machine: only the user starts one
+  if (sessionIsPeerChat(sessionId)) return // what another machine has begun goes on at its next letter, not by itself
   const turnId = await reserveTurn(sessionId)
   try {
     if (canFlushComposerQueueSession(sessionId)) return // the user's next message goes first, and its turn judges the goal

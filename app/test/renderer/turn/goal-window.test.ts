@@ -8,7 +8,7 @@ import { startDesktop } from '../../fixtures/desktop/desktop.ts'
 import { gitRepo } from '../../fixtures/files/git-repo.ts'
 import { until } from '../../fixtures/waiting.ts'
 import { workIn } from '../panes/pane-steps.ts'
-import { answered, questions, reload, send, textOfRequest } from '../sessions/session-steps.ts'
+import { answered, questions, reload, send, textOfRequest, viewedSession } from '../sessions/session-steps.ts'
 import { answers, NEVER, stored, writes } from './turn-steps.ts'
 
 const GOAL_TURN = /^\[系统\] 目标尚未收尾/
@@ -52,6 +52,24 @@ test('a waiting message goes before the next turn of a goal, and a lost one is n
     'Good night.',
   ])
   expect(await questions(page)).toEqual(['tidy up', 'the attic first', 'thanks', 'good night'])
+})
+
+test('a goal goes on when its agent has written to another machine', async () => {
+  const begun = Promise.withResolvers<void>()
+  const { page, model } = await startDesktop([
+    { toolCalls: [{ name: 'goal_start', args: { objective: 'all is tidy' } }] },
+    { text: 'Begun.', holdEnd: begun.promise },
+    { text: 'Still at it', holdEnd: NEVER },
+  ])
+  await send(page, 'tidy up')
+  await model.received(2)
+  await page.evaluate(
+    (sessionId) => zolvia.peerLinkSession(sessionId, 'peer_0123456789abcdef'),
+    await viewedSession(page),
+  )
+  await page.waitForSelector('#peer-session-row:not([hidden])')
+  begun.resolve()
+  expect(lastMessage(await model.received(3))).toMatch(GOAL_TURN)
 })
 
 test('a withdrawal takes back the goal, and the files of every turn that it added to the question', async () => {
