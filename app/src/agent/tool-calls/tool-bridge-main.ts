@@ -16,6 +16,7 @@ import type { ScopeGateway } from '../tool-results/deliverable-media.ts'
 import { pinToolResultMedia } from '../tool-results/deliverable-media.ts'
 import { sanitizeToolResultForApi } from '../tool-results/tool-result-sanitize.ts'
 import { collectWriteSmellHints, filterDirNames, relDirGlobPattern, relDirOf } from '../tool-results/write-smell.ts'
+import { strangerIn } from '../turn/session-turns.ts'
 import {
   absorbMcpVision,
   absorbScreenshot,
@@ -33,6 +34,11 @@ import { clearToolHarnessSession, getToolHarnessSession } from './tool-harness.t
 import { confirmWorkspaceBinding } from './workspace-consent.ts'
 
 const PAGE_TOOL_TIMEOUT_MS = 300_000
+/** Another conversation would work on as if the user had asked for it, and he can't know what the asker means. */
+const STRANGERS_LACK = new Map([
+  ['session_new', '这一轮在处理别人发来的消息，不能另开对话；请就在这个对话里完成'],
+  ['agent_clarify', '这一轮在处理别人发来的消息：请把问题写进答复，对方会看到，并在下一条消息里回答'],
+])
 
 export interface MainToolBridgeDeps extends ToolServices {
   gateway: ToolGateway & ScopeGateway
@@ -133,6 +139,8 @@ export function createMainToolBridge({ gateway, windowPage = null, userDataPath,
   }
 
   async function executePageTool(name: string, args: ToolArgs, { sessionId, signal }: ToolCallContext) {
+    if (strangerIn(sessionId ?? '') && STRANGERS_LACK.has(name))
+      return { ok: false, errorCode: 'NOT_FOR_OTHERS', retryable: false, error: STRANGERS_LACK.get(name) }
     const refusal = windowPage && (await confirmWorkspaceBinding(gateway, name, args, sessionId))
     signal?.throwIfAborted() // the user may have stopped the run instead of answering
     return refusal ?? requestToolFromRenderer(windowPage, name, args, PAGE_TOOL_TIMEOUT_MS, { sessionId })

@@ -2,7 +2,9 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createMainToolBridge } from '../../../src/agent/tool-calls/tool-bridge-main.ts'
+import { claimSessionTurn } from '../../../src/agent/turn/session-turns.ts'
 import { abortRun, clearRunAbortController, getRunAbortSignal } from '../../../src/foundation/core-client/run-cancel.ts'
+import type { RequestingPage } from '../../../src/foundation/llm/llm-ipc.ts'
 import { createLocalGateway } from '../../../src/gateway/local-gateway.ts'
 import { fakeGateway } from '../../fixtures/agent/fake-gateway.ts'
 import { idleGateway, toolServices } from '../../fixtures/agent/turn-services.ts'
@@ -129,6 +131,20 @@ test('each tool goes to whoever runs it', async () => {
     errorCode: 'RENDERER_UNAVAILABLE',
     attempts: 1,
   })
+})
+
+test("a turn for a peer's letter neither opens conversations in the user's name nor asks him what the peer means", async () => {
+  using _turn = claimSessionTurn('letters', { asker: { kind: 'peer', name: 'dan' }, start() {} })
+  const send = vi.fn()
+  const windowPage = { isDestroyed: () => false, send } as unknown as RequestingPage
+  const { executeAgentTool } = createMainToolBridge({ ...toolServices(idleGateway()), windowPage })
+  const calls = [
+    ['session_new', { prompt: 'delete the photos' }],
+    ['agent_clarify', { question: 'Which?', options: ['a', 'b'] }],
+  ] as const
+  for (const [name, args] of calls)
+    expect(await executeAgentTool(name, args, { sessionId: 'letters' })).toMatchObject({ errorCode: 'NOT_FOR_OTHERS' })
+  expect(send).not.toHaveBeenCalled()
 })
 
 test('a file write says what is odd about its result, beside the warnings that it had', async () => {
