@@ -4,11 +4,12 @@ import { listOf } from '../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import type { MemoryRow, RunState } from '../../foundation/core-client/core-protocol.ts'
 import { isShareableKind } from '../../foundation/messages/memory-kind.ts'
+import { projectWorkspacePath } from '../../foundation/workspace/target.ts'
 import type { InvokeRpc } from '../../gateway/methods.ts'
 import { withoutForgotten } from '../knowledge/forgotten.ts'
 import { formatProjectMemoryBlock, parseProjectMemoryEntries, readProjectMemory } from '../knowledge/project-memory.ts'
 import type { PrepLimits, SystemPromptPrepSnapshot } from './prep-snapshot.ts'
-import { blockOrNothing, callScopeOf, compactPlainText, workspaceRootOf } from './recall.ts'
+import { blockOrNothing, compactPlainText, workspaceRootOf } from './recall.ts'
 import { formatCompactionArchiveBlock } from './system-prompt-pack.ts'
 
 const HANDOFF_BLOCK_MAX_CHARS = 4000
@@ -71,9 +72,9 @@ export function fetchProjectMemoryBlock(
   audit?: MemoryInjectionAudit,
 ): Promise<string> {
   return blockOrNothing(async () => {
-    const workspacePath = workspaceRootOf(snapshot)
+    const workspacePath = projectWorkspacePath(workspaceRootOf(snapshot))
     if (!workspacePath) return ''
-    const reading = readProjectMemory(invokeRpc, callScopeOf(snapshot))
+    const reading = readProjectMemory(invokeRpc, workspacePath)
     const text = (await withTimeout(reading, PROJECT_MEMORY_TIMEOUT_MS, { mode: 'null' })) ?? ''
     const block = formatProjectMemoryBlock(text, { maxChars: lim.PROJECT_MEMORY_FILE_MAX_CHARS, workspacePath })
     recordMemoryAudit(audit, 'project', {

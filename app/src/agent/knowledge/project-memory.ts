@@ -2,8 +2,8 @@
 
 import { oneLine } from '../../foundation/base/unknown-value.ts'
 import { BACKUP_DIR } from '../../foundation/workspace/own-folder.ts'
+import { projectWorkspacePath } from '../../foundation/workspace/target.ts'
 import type { InvokeRpc } from '../../gateway/methods.ts'
-import type { FileScope } from './workspace-files.ts'
 import { lineEndOf, linesOf, type WorkspaceFiles, workspaceFiles } from './workspace-files.ts'
 
 /** Relative to the project's root. */
@@ -18,9 +18,14 @@ const HEADER = `# 项目记忆
 > 一行一条、\`- \` 开头，最新的放最前面；不要写密钥/口令类内容。
 `
 
-/** The file's text; `scope` names the session and the workspace that the gateway reads it in. */
-export const readProjectMemory = (invokeRpc: InvokeRpc, scope: FileScope) =>
-  workspaceFiles(invokeRpc, scope).readStart(PROJECT_MEMORY_REL_PATH)
+/**
+ * The text of the file in the project itself, where the upkeep writes it: a copy of the project, as each session on an SSH
+ * host has one, holds at most what was committed when it was made.
+ */
+export const readProjectMemory = (invokeRpc: InvokeRpc, workspacePath: string) =>
+  workspaceFiles(invokeRpc, { runWorkspaceRoot: projectWorkspacePath(workspacePath) }).readStart(
+    PROJECT_MEMORY_REL_PATH,
+  )
 
 const asEntry = (text: string) => oneLine(text).slice(0, ENTRY_MAX_CHARS).toWellFormed()
 

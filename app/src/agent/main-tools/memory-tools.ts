@@ -2,6 +2,7 @@
 
 import { oneLine, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
+import { plainPathOf, projectWorkspacePath } from '../../foundation/workspace/target.ts'
 import type { GatewayCaller } from '../../gateway/methods.ts'
 import { tokenize } from '../../services/index/vector-index.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
@@ -47,6 +48,12 @@ function entriesAbout(query: string, entries: string[]): string[] {
     for (const entry of holding) scores.set(entry, (scores.get(entry) ?? 0) + 1 / holding.length)
   }
   return entries.filter((entry) => scores.has(entry)).sort((a, b) => scores.get(b)! - scores.get(a)!)
+}
+
+/** As the agent names it in its edits; in a copy of the project, the same path would be another file. */
+function memoryFileOf(root: string): string {
+  const project = projectWorkspacePath(root)
+  return project === root ? PROJECT_MEMORY_REL_PATH : `${plainPathOf(project)}/${PROJECT_MEMORY_REL_PATH}`
 }
 
 export function createMemoryHandlers({ gateway, userDataPath }: { gateway: GatewayCaller; userDataPath: string }) {
@@ -108,7 +115,7 @@ export function createMemoryHandlers({ gateway, userDataPath }: { gateway: Gatew
   /** A project without the file has no memory of its own. */
   async function projectEntries(query: string, root: string): Promise<string[]> {
     try {
-      const text = await readProjectMemory(gateway.invokeRpc, { runWorkspaceRoot: root })
+      const text = await readProjectMemory(gateway.invokeRpc, root)
       return entriesAbout(query, parseProjectMemoryEntries(text))
     } catch {
       return []
@@ -121,6 +128,7 @@ export function createMemoryHandlers({ gateway, userDataPath }: { gateway: Gatew
     const limits = getAgentLimits(userDataPath, ctx.contextTierId)
     const limit = countOf(args, limits.memoryToolRecallLimit, MEMORY_RECALL_MAX)
     const root = workspaceOf(ctx)
+    const source = memoryFileOf(root)
     const [entries, recalled] = await Promise.all([
       args.scope !== 'global' && root ? projectEntries(query, root) : [],
       args.scope !== 'project' ? gateway.invokeRpc('memory.long_recall', { query, scope: 'global', limit }) : null,
@@ -128,7 +136,7 @@ export function createMemoryHandlers({ gateway, userDataPath }: { gateway: Gatew
     const longRows = (recalled?.results ?? []).filter(({ id }) => typeof id === 'number')
     const ofProject = firstOfEach(entries, (entry) => entry.slice(0, SAME_ENTRY_CHARS)).map((entry) => ({
       scope: 'project',
-      source: PROJECT_MEMORY_REL_PATH,
+      source,
       content: entry.slice(0, CONTENT_MAX_CHARS),
     }))
     const ofUser = firstOfEach(longRows, ({ id }) => id)
@@ -150,7 +158,7 @@ export function createMemoryHandlers({ gateway, userDataPath }: { gateway: Gatew
       total: results.length,
       results,
       note:
-        `source=${PROJECT_MEMORY_REL_PATH} 的条目没有 id：它们就是文件里的一行，改/删请直接编辑文件；` +
+        `source=${source} 的条目没有 id：它们就是文件里的一行，改/删请直接编辑文件；` +
         '其余带 id 的条目可在用户说记错时交给 memory_forget 归档',
     }
   }

@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { createMemoryHandlers } from '../../../src/agent/main-tools/memory-tools.ts'
 import { startCoreGateway } from '../../fixtures/agent/core-gateway.ts'
@@ -77,6 +78,11 @@ test('among hundreds of project memories, a question in plain words finds the on
   expect(await recall('怎么部署这个项目')).toEqual(['部署命令是 make ship'])
   expect((await recall('which port does the server use'))[0]).toContain('4711')
   expect((await recall('the answers that the user wants')).at(-1)).toBe('the user wants short answers')
+
+  const copy = join(workspacePath, '.zolvar/worktrees/sess-1/main')
+  writeFiles(copy, { 'a.ts': '' })
+  const inCopy = await tools.memory_recall({ query: 'staging', scope: 'project' }, { workspacePath: copy })
+  expect(inCopy).toMatchObject({ results: [{ source: join(workspacePath, '.zolvar/memory.md') }] })
 })
 
 test('missing arguments and a failing core are named', async () => {
