@@ -141,7 +141,7 @@ async function runSegmentToItsEnd(turn: SendTurnState, fc: AgentRunFrame, option
     planHasAnswered = result.planRun !== undefined
     if (done) await completeAgentRunAfterSuccess(turn, result)
     else await pauseAgentForToolLimit(turn, fc, result)
-    goalGoesOn = result.goal?.cont === true && !options.signal.aborted
+    goalGoesOn = done && result.goal?.cont === true && !options.signal.aborted
   } catch (error) {
     if (!(await pauseAgentForNetworkDisconnect(turn, fc, error))) await handleSendAgentError(turn, error)
   } finally {

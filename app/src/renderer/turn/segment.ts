@@ -74,8 +74,9 @@ export async function runAgentCompletion(
     : runLoopSegment(fc.payload, fc.agentTools, options)
   const result = await waitForAgentAbortable(running, signal)
   trackArtifactsFromTrace(result.trace, { sessionId })
-  // A goal that goes on gets a new turn, with a fresh prompt and budget, in place of a pause.
-  return { done: !result.hitRoundLimit || result.goal?.cont === true, result }
+  // A goal that goes on gets a new turn, with a fresh prompt and budget, in place of a pause. What is left of a plan only
+  // its checkpoint knows: a new turn would do it all again.
+  return { done: !result.hitRoundLimit || (result.goal?.cont === true && !result.planRun), result }
 }
 
 async function runPlannerSegment(
