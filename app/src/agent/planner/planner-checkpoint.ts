@@ -1,13 +1,32 @@
 // What a planner run has achieved so far, kept on disk so that it can go on as the same run after a stop or a crash.
-import { fieldsOf, isRecord } from '../../foundation/base/unknown-value.ts'
+import { existsSync } from 'node:fs'
+import { fieldsOf, isRecord, textOf } from '../../foundation/base/unknown-value.ts'
 import type { Plan, PlannerProgress, PlannerWorkerResult } from '../../foundation/core-client/planner-protocol.ts'
+import { isRemoteWorkspacePath, projectWorkspacePath } from '../../foundation/workspace/target.ts'
+import { realPathOf } from '../../services/worktree/local/run-folders.ts'
 import { deleteCheckpoint, loadCheckpoint, saveCheckpoint } from './checkpoint-store.ts'
 import type { PlannerRunRequest } from './planner-turn.ts'
 
-/** Null when there is nothing to go on from: the run then starts afresh. */
-export function loadPlannerProgress(zolvarHome: string, runId: string | undefined): PlannerProgress | null {
+/** A local project that is no longer where it was has been moved or renamed, and is the same. */
+function isElsewhere(began: string, now: string): boolean {
+  if (!began || began === now) return false
+  return isRemoteWorkspacePath(began) || (existsSync(began) && realPathOf(began) !== realPathOf(now))
+}
+
+/**
+ * Null when there is nothing to go on from: the run then starts afresh. In another workspace it would take for done what
+ * is not there, and write the rest into the wrong project.
+ */
+export function loadPlannerProgress(
+  zolvarHome: string,
+  runId: string | undefined,
+  workspacePath: string,
+): PlannerProgress | null {
   const loaded = runId ? loadCheckpoint(zolvarHome, runId) : null
   const data = fieldsOf(loaded?.ok && loaded.data)
+  const began = projectWorkspacePath(textOf(data.workspacePath))
+  if (isElsewhere(began, projectWorkspacePath(workspacePath)))
+    throw new Error(`这个任务是在另一个工作空间里开始的，做完的部分也在那里。请先把对话切回去，再点「继续」：${began}`)
   const isWhole = isRecord(data.plan) && Array.isArray(data.plan.subtasks) && Array.isArray(data.completedOutputs)
   // An earlier version stored no choice.
   return isWhole
@@ -18,7 +37,7 @@ export function loadPlannerProgress(zolvarHome: string, runId: string | undefine
 export function createPlannerCheckpoint(
   zolvarHome: string,
   runId: string,
-  request: PlannerRunRequest,
+  request: PlannerRunRequest & { workspacePath: string },
   resumed: PlannerProgress | null,
   warn: (line: string) => void,
 ) {
@@ -39,7 +58,8 @@ export function createPlannerCheckpoint(
   function persistPlannerCheckpoint(extra?: object) {
     if (!plan) return
     const { planSummary } = plan
-    const head = { status: 'running', sessionId: request.sessionId ?? null, undoTurnId, userText, planSummary }
+    const { sessionId = null, workspacePath } = request
+    const head = { status: 'running', sessionId, workspacePath, undoTurnId, userText, planSummary }
     const progress = { plan, completedOutputs: [...outputs.values()], exploreNotes }
     attempt(() => saveCheckpoint(zolvarHome, runId, { ...head, ...progress, resumable: true, ...extra }))
   }

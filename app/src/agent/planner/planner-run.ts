@@ -51,7 +51,7 @@ export function openPlannerRun(deps: PlannerRunDeps, request: PlacedPlannerReque
   const limits = getAgentLimits(userData, contextTierId)
   const warn = (line: string) => deps.log.warn(`[zolvar:planner] ${line}`)
 
-  const resumed = loadPlannerProgress(zolvarHome(), request.resumeFromRunId)
+  const resumed = loadPlannerProgress(zolvarHome(), request.resumeFromRunId, workspacePath)
   const { runId } = coordinator.startRun({
     ...(resumed && { runId: request.resumeFromRunId?.trim() }),
     userText: request.userText.slice(0, RUN_NAME_CHARS),
