@@ -143,7 +143,7 @@ async function stepToTheEnd(run: PlannerRun): Promise<PlannerRunResult | Planner
 
   const { hitRoundLimit, plan = null, results, review } = state
   const unmerged = await mergeBack(run, hitRoundLimit)
-  checkpoint.close(hitRoundLimit)
+  checkpoint.close({ hitRoundLimit, isMerged: isRemoteWorkspacePath(run.request.workspacePath) })
   return {
     ...{ runId: run.runId, hitRoundLimit, plan, results, review, deferWorktreeCleanup: true },
     content: (stripToolCallMarkup(state.content) || EMPTY_RESPONSE_MARKER) + unmerged,

@@ -87,11 +87,15 @@ export function createPlannerCheckpoint(
       for (const id of subtaskIds) outputs.delete(id)
       persistPlannerCheckpoint()
     },
-    /** A run at its limit has answered, but it is not finished. */
-    close(hitRoundLimit: boolean) {
+    /**
+     * A run at its limit has answered, but it is not finished. The work of one that is done waits in its copies, where
+     * nobody finds it before its answer is stored: until then a crash or a stop lets it go on, and who stores it deletes
+     * the checkpoint. What `isMerged` has arrived already, and would be done a second time.
+     */
+    close({ hitRoundLimit, isMerged }: { hitRoundLimit: boolean; isMerged: boolean }) {
       if (hitRoundLimit) return persistPlannerCheckpoint({ hitRoundLimit })
-      for (const id of new Set([runId, request.resumeFromRunId ?? runId]))
-        attempt(() => deleteCheckpoint(zolvarHome, id))
+      const unreadable = request.resumeFromRunId !== runId && request.resumeFromRunId
+      for (const id of [unreadable, isMerged && runId]) if (id) attempt(() => deleteCheckpoint(zolvarHome, id))
     },
   }
 }

@@ -5,6 +5,7 @@ import { TURN_EMPTY_REPLY_TEXT } from '../../agent/turn/turn-delivery.ts'
 import { pinDeliverableMediaInAnswer } from '../chat/answer/deliverable-media.ts'
 import { finishSessionActiveRun, settleAssistantBubbleAfterLoop } from '../chat/live-run.ts'
 import { clearComposerQueuePause } from '../composer/queue/send-queue.ts'
+import { bridge } from '../core/bridge.ts'
 import { hasChangesToReview } from '../panes/changes/plan/review.ts'
 import { openWorktreeReviewAfterPlan } from '../panes/changes/plan/review-actions.ts'
 import { refreshContextProgress } from '../panes/context/context-estimate.ts'
@@ -63,7 +64,11 @@ export async function completeAgentRunAfterSuccess(turn: SendTurnState, result: 
     const message = buildAssistantMessage(record, turn.turnMeta)
     const messageId = await storeViewMessage(sessionId, message)
     // Without its message the run stays "running", which lets the next visit recover its thinking.
-    if (messageId !== null) await saveEndedRun(record, messageId)
+    if (messageId !== null) {
+      await saveEndedRun(record, messageId)
+      // Left behind it only offers once more what is done.
+      if (planRun && !result.hitRoundLimit) await bridge.agentCheckpointDelete?.(planRun.runId).catch(() => {})
+    }
 
     emitAgentRunEvent(sessionId, 'done', {
       runId,

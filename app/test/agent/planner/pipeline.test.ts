@@ -85,7 +85,10 @@ test('workers run side by side in their copies, and one that is rejected starts 
     status: 'completed',
     tasks: expect.arrayContaining([expect.objectContaining({ taskId: 'b1-retry', status: 'completed' })]),
   })
-  expect([listCheckpoints(host.zolvarHome), hasActiveRuns()]).toEqual([[], false])
+  expect([listCheckpoints(host.zolvarHome), hasActiveRuns()], 'until its answer is stored').toMatchObject([
+    [{ runId }],
+    false,
+  ])
 })
 
 test('a worker searches its copy, and finds no way to the main checkout', async () => {
@@ -219,7 +222,7 @@ test('a run is not resumed without the copy of a worker that had finished', asyn
   expect(listCheckpoints(host.zolvarHome)).toMatchObject([{ runId: 'r' }])
 })
 
-test('work whose copy somebody has deleted is done again when the run goes on', async () => {
+test('a run goes on in its own workspace only, and does again what somebody has deleted', async () => {
   const repo = gitRepo()
   const page = new AbortController()
   const script = plannerModel({
@@ -235,6 +238,10 @@ test('work whose copy somebody has deleted is done again when the run goes on', 
   await until(() => existsSync(checkpoint()) && readFileSync(checkpoint(), 'utf8')).toContain('a 完成')
   page.abort()
   await stopped
+  const elsewhere = { resumeFromRunId: host.lastRunId(), workspacePath: tempDir() }
+  await expect(host.run(elsewhere)).rejects.toThrow(
+    `另一个工作空间里开始的，做完的部分也在那里。请先把对话切回去，再点「继续」：${repo.root}`,
+  )
   const branches = repo.git('branch', '--list', 'zolvar/*', '--format=%(refname:short)').split('\n')
   repo.git('branch', '-D', ...branches)
   const { runId } = delivered(await host.run({ resumeFromRunId: host.lastRunId() }))

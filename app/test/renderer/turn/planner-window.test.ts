@@ -161,12 +161,17 @@ test('a turn fans out and keeps the best attempts; the user applies some, restor
   await filesAre(untouched)
 })
 
-test('a planner run goes on from its checkpoint: at its limit, after a kill and after a stop', async () => {
+test('a planner run goes on from its checkpoint, also for a goal: at its limit, after a kill and after a stop', async () => {
   let attempt = 0
+  const others = [
+    { toolCalls: [{ name: 'goal_start', args: { objective: '甲和乙都有了' } }] },
+    { toolCalls: [{ name: 'fan_out', args: { reason: '两件事互不相干', subtasks: [] } }] },
+    { text: '交给并行执行。' },
+  ]
   const { app, filesAre } = await startInRepository(
     plannerModel({
       tasks: { a: 'A', b: 'B' },
-      other: fanningOut,
+      other: () => others.shift() ?? { status: 400 },
       work(turn) {
         if (turn.worker === 'B' && !turn.hasActed) attempt++
         const isStuck = turn.worker === 'B' && turn.hasActed && attempt < 4
@@ -232,6 +237,32 @@ test('a planner run that fails is no finished turn, and goes on from where it fa
   await app.page.click('.msg-continue-row button')
   await answered(app.page, PLANNER_ANSWER)
   await changeIds(app.page).toEqual(['A::a.txt', 'B::b.txt'])
+})
+
+test('a finished planner run that is killed before its answer is stored gives it after the restart, and then its work', async () => {
+  const judged = Promise.withResolvers<void>()
+  const model = plannerModel({
+    tasks: { a: 'A', b: 'B' },
+    other: fanningOut,
+    work: (turn) => acting(turn, writeCall(`${turn.taskId}.txt`, 'new\n')),
+  })
+  const { app } = await startInRepository((request) => {
+    if (request.body.model !== 'judge') return model(request)
+    judged.resolve()
+    return { holdStart: NEVER }
+  })
+  const { baseUrl } = app.model
+  app.configureModel(baseUrl, { reviewerEnabled: true, reviewerModel: 'judge', reviewerBaseUrl: baseUrl })
+  await send(app.page, '把甲和乙都做了')
+  await judged.promise
+  await app.kill()
+  app.configureModel(baseUrl)
+  await app.restart()
+  await app.page.click('.msg-continue-row button')
+  await answered(app.page, PLANNER_ANSWER)
+  await changeIds(app.page).toEqual(['A::a.txt', 'B::b.txt'])
+  expect(app.model.requests.filter(({ body }) => roleOf(body).startsWith('执行器'))).toHaveLength(4)
+  await until(() => app.page.evaluate('zolvia.agentCheckpointList().then(({ items }) => items.length)')).toBe(0)
 })
 
 test('a plan of one worker hands the turn back to the loop, without the tool that led there', async () => {
