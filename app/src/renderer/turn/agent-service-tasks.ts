@@ -27,8 +27,14 @@ const POLL_MS = 40
 /** Of those that fail there may be no end: the conversation cannot be loaded, say. */
 const OPENINGS_MAX = 3
 
-/** The request ids of the tasks that this page is working on. */
-const inHand = new Set<string>()
+interface TaskInHand {
+  /** From the task's coming on: a stop must not be lost while it still waits for its turn, or is being sent. */
+  stop: AbortController
+  hasBegun?: boolean
+}
+
+/** The tasks that this page is working on, by their request ids. */
+const inHand = new Map<string, TaskInHand>()
 
 /** A turn begins in the viewed session, so the next task's comes into view once the one before is under way. */
 const inOrder = createKeyedQueue()
@@ -38,10 +44,11 @@ export function initAgentLoopUI(): void {
   initTaskMirror()
   initBackgroundRuns()
   bridge.onAgentServiceSubmitTask?.((task) => {
-    inHand.add(task.requestId)
+    const hand: TaskInHand = { stop: new AbortController() }
+    inHand.set(task.requestId, hand)
     void inOrder('', async () => {
       const opened = Promise.withResolvers<void>()
-      void handleAgentServiceSubmitTask(task, opened.resolve).finally(() => {
+      void handleAgentServiceSubmitTask(task, hand, opened.resolve).finally(() => {
         inHand.delete(task.requestId)
         opened.resolve()
       })
@@ -51,12 +58,20 @@ export function initAgentLoopUI(): void {
   bridge.onAgentServiceCancelTask?.(cancelTask)
 }
 
-/** A task that waits for its model to come back, or was lost in a reload of the page, has no run, and must end too. */
+/**
+ * A task that waits for its model to come back, has not begun, or was lost in a reload of the page must end too. A run
+ * that its session has then is another's: a plan's, say.
+ */
 function cancelTask({ requestId, sessionId }: AgentServiceTaskCancel) {
-  if (!requestId || sessionActiveRuns.has(sessionId))
+  const isItsRun = sessionActiveRuns.get(sessionId)?.agentServiceRequestId === requestId
+  if (!requestId || isItsRun)
     stopAgentRun(sessionId) // without a task it is the user's own turn
   else if (getAgentContinueState(sessionId)?.turn.agentServiceRequestId === requestId) void giveUpPausedTurn(sessionId)
-  else if (!inHand.has(requestId)) bridge.agentServiceTaskCompleted?.({ requestId, sessionId, status: 'stopped' })
+  else {
+    const hand = inHand.get(requestId)
+    hand?.stop.abort()
+    if (!hand?.hasBegun) bridge.agentServiceTaskCompleted?.({ requestId, sessionId, status: 'stopped' })
+  }
 }
 
 async function until(isSo: () => boolean): Promise<boolean> {
@@ -69,40 +84,45 @@ async function until(isSo: () => boolean): Promise<boolean> {
 const untilIdle = (sessionId: string) => until(() => !isSessionBusy(sessionId))
 
 /** A page that has just come is opening its first conversation, and its user may be on the way to another one. */
-async function bringIntoView(wanted: string): Promise<string> {
+async function bringIntoView(wanted: string, stopped: AbortSignal): Promise<string> {
   let sessionId = wanted
   for (let opening = 1; opening <= OPENINGS_MAX; opening++) {
     await until(() => !isSessionSwitchInFlight())
-    sessionId = await openAgentServiceSession(sessionId)
+    sessionId = await openAgentServiceSession(sessionId, stopped)
     await until(() => !isSessionSwitchInFlight())
-    if (sessionId === currentSessionId) break
+    if (sessionId === currentSessionId || stopped.aborted) break
   }
   return sessionId
 }
 
-async function handleAgentServiceSubmitTask(task: AgentServiceTask, onOpened: () => void) {
+async function handleAgentServiceSubmitTask(task: AgentServiceTask, hand: TaskInHand, onOpened: () => void) {
   const { requestId, text } = task
+  const { stop } = hand
+  if (stop.signal.aborted) return
   if (!text.trim()) return rejectAgentServiceTask(requestId, undefined, '任务内容为空')
   try {
     await untilIdle(task.sessionId)
-    const sessionId = await bringIntoView(task.sessionId)
-    if (!(await untilIdle(sessionId))) return rejectAgentServiceTask(requestId, sessionId, SESSION_BUSY)
+    const sessionId = await bringIntoView(task.sessionId, stop.signal)
+    const isIdle = await untilIdle(sessionId)
+    if (stop.signal.aborted) return // whoever stopped it has been told
+    if (!isIdle) return rejectAgentServiceTask(requestId, sessionId, SESSION_BUSY)
+    hand.hasBegun = true
     bridge.agentServiceTaskAccepted?.({ requestId, sessionId })
     // What the person at the window has attached and not yet sent is no part of the task.
-    await sendMessage(text, { sessionId, agentServiceRequestId: requestId, attachments: [], onOpened })
+    await sendMessage(text, { sessionId, agentServiceRequestId: requestId, attachments: [], stop, onOpened })
   } catch (error) {
     rejectAgentServiceTask(requestId, task.sessionId || currentSessionId, messageOf(error))
   }
 }
 
 /** Answers the task's session also when the switch to it failed: the send is then refused, not run in another one. */
-async function openAgentServiceSession(sessionId: string): Promise<string> {
+async function openAgentServiceSession(sessionId: string, stopped: AbortSignal): Promise<string> {
   if (!sessionId) {
     await showUnasked(createNewSession)
     return currentSessionId
   }
   await resolveSessionWorkspacePath(sessionId) // the main process may just have bound another workspace
-  if (sessionId !== currentSessionId) await showUnasked(() => switchSession(sessionId))
+  if (sessionId !== currentSessionId) await showUnasked(async () => stopped.aborted || switchSession(sessionId))
   else {
     await applySessionWorkspace(sessionId)
     await loadChatFromGateway(null, sessionId)

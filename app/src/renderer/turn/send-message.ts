@@ -53,6 +53,8 @@ export interface SendOptions {
   resumeFromRunId?: string
   /** The run that was reserved for it. */
   turnId?: string
+  /** Its own when absent. */
+  stop?: AbortController
   /** The turn is under way, and another session may come into view. */
   onOpened?(): void
   /** Refused, for a turn that this page does not know of yet has the session. */
@@ -71,7 +73,7 @@ export async function sendMessage(text: string, options: SendOptions = {}): Prom
   if ('refusal' in admitted) return refuse(admitted.refusal)
 
   // From here on the session is busy: a second message is queued, and a stop is not lost.
-  const abortController = new AbortController()
+  const abortController = options.stop ?? new AbortController()
   startingSends.set(sessionId, abortController)
   syncComposerForActiveSession()
   const agentRunId = options.turnId ?? createTraceRunId()

@@ -393,6 +393,14 @@ test('tasks of the agent service run in the window, each when its session is fre
   expect(await page.inputValue('#chat-input')).toBe('')
   await newChat(page)
   await until(() => page.inputValue('#chat-input')).toBe('meant for me')
+
+  // A task that waits for the next pause can be stopped meanwhile.
+  await until(() => ends().length).toBe(3)
+  ask({ submit: { text: 'delete it all', sessionId } })
+  while (ends().length < 4) {
+    await page.keyboard.type('x')
+    if (events.at(-1)!.type === 'task.queued') ask({ stop: { sessionId } })
+  }
   await page.fill('#chat-input', '')
 
   for (const text of ['one', 'and another at once']) ask({ submit: { text } })
@@ -400,6 +408,7 @@ test('tasks of the agent service run in the window, each when its session is fre
     '已停止生成。',
     'Task done.',
     'Done.',
+    '',
     'Done.',
     'Done.',
   ])
@@ -456,6 +465,18 @@ test('tasks of the agent service run in the window, each when its session is fre
     { type: 'task.failed', error: '任务执行器未连接' },
     { type: 'task.completed', summary: 'It has waited.' },
   ])
+
+  // A plan that runs there meanwhile is no part of the task that is stopped.
+  const planned = Promise.withResolvers<void>()
+  script.push(...lost, { text: 'Planned.', holdEnd: planned.promise })
+  submit('lost beside a plan')
+  await page.waitForSelector('.msg-continue-row')
+  await page.evaluate('zolvia.plansList().then(([plan]) => void zolvia.plansRunNow(plan.id))')
+  await page.waitForSelector('#chat-list .msg.assistant.loading:has-text("Planned.")')
+  ask({ stop: { sessionId: shared } })
+  await until(() => ends().at(-1)).toMatchObject({ type: 'task.stopped' })
+  planned.resolve()
+  await answered(page, 'Planned.')
 
   // A newer task also ends one that has lost its model. Until then, whoever gave that one is told what it waits for.
   script.push(...lost, { text: 'The next.' })
