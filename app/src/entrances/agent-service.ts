@@ -65,6 +65,13 @@ export interface AgentServiceRequest extends AgentServiceTask {
   isHandedOver?: boolean
 }
 
+type MirroredTurn = Omit<AgentServiceTask, 'text' | 'source'> &
+  Pick<AgentServiceRequest, 'streamContent' | 'trace'> & {
+    source?: undefined
+    place?: undefined
+    ended: AbortController
+  }
+
 export interface AgentServiceEvent {
   at: number
   type: `task.${'queued' | 'started' | 'progress' | 'completed' | 'failed' | 'stopped' | 'stopping'}`
@@ -110,6 +117,8 @@ export class AgentService extends EventEmitter<{ event: [AgentServiceEvent] }> {
   /** In the order of their submission. */
   readonly #active = new Map<string, AgentServiceRequest>()
   readonly #submissions = new Map<string, Promise<SubmittedTask>>()
+  /** The window's own turns that phones follow, by their sessions. */
+  readonly #mirrored = new Map<string, MirroredTurn>()
   #executor: ((task: AgentServiceTask) => void) | null = null
   #canceller: ((cancel: AgentServiceTaskCancel) => void) | null = null
 
@@ -186,6 +195,8 @@ export class AgentService extends EventEmitter<{ event: [AgentServiceEvent] }> {
     if (!row) throw codedError('SESSION_NOT_FOUND', '会话不存在或已删除')
     const moves = declared ? workspaceKey(declared) !== workspaceKey(row.workspacePath) : !row.workspacePath
     if (moves && workspacePath) await bindSessionWorkspace(gateway, sessionId, workspacePath)
+    // Whoever writes on in it must find it in the list again.
+    if (row.archived) await gateway.invokeRpc('memory.session_archive', { sessionId, archived: false })
     return sessionId
   }
 
@@ -240,9 +251,9 @@ export class AgentService extends EventEmitter<{ event: [AgentServiceEvent] }> {
     else if (status) this.completeTask({ requestId, status: 'failed', error: NO_EXECUTOR })
   }
 
-  /** Progress without text or without a trace keeps the last one in view. */
-  progressTask(report: AgentServiceTaskProgress) {
-    const request = this.#active.get(report.requestId)
+  /** Progress without text or without a trace keeps the last one in view. Only the page would report the end. */
+  progressTask(report: AgentServiceTaskProgress, pageGone?: AbortSignal) {
+    const request = this.#active.get(report.requestId) ?? this.#mirroredTurnOf(report, pageGone)
     const text = report.streamContent || request?.streamContent || ''
     const isTold = report.isPaused && request?.source !== 'peer' // a peer is sent this text in the end, as the answer
     const streamContent = isTold ? [text.trim(), TASK_PAUSED].filter(Boolean).join('\n\n') : text
@@ -252,8 +263,23 @@ export class AgentService extends EventEmitter<{ event: [AgentServiceEvent] }> {
     this.#emitEvent('task.progress', report, progress)
   }
 
+  /** Its page reports the end, unless it is gone before. */
+  #mirroredTurnOf({ requestId, sessionId }: AgentServiceTaskReport, pageGone?: AbortSignal) {
+    if (requestId || !sessionId || !pageGone) return undefined
+    return this.#mirrored.getOrInsertComputed(sessionId, (): MirroredTurn => {
+      const ended = new AbortController()
+      const end = () => this.completeTask({ requestId, sessionId, status: 'stopped' })
+      pageGone.addEventListener('abort', end, { signal: ended.signal })
+      return { requestId, sessionId, createdAt: Date.now(), trace: [], streamContent: '', ended }
+    })
+  }
+
   completeTask(report: AgentServiceTaskCompletion) {
-    const { requestId, status, runId, summary = '', error = '' } = report
+    const { requestId, sessionId, status, runId, summary = '', error = '' } = report
+    if (!requestId && sessionId) {
+      this.#mirrored.get(sessionId)?.ended.abort()
+      this.#mirrored.delete(sessionId)
+    }
     const trace = report.trace ?? this.#active.get(requestId)?.trace ?? []
     const type = status === 'failed' || status === 'stopped' ? (`task.${status}` as const) : 'task.completed'
     const unfinished = status === 'awaiting_user' || status === 'blocked' || undefined
@@ -300,7 +326,8 @@ export class AgentService extends EventEmitter<{ event: [AgentServiceEvent] }> {
 
   /** That of a running task when it has shown anything, else the stored one. */
   async getTrace({ requestId = '', sessionId, runId, messageId }: TraceQuery) {
-    const running = [this.#active.get(requestId), this.#firstOf(sessionId)].find(
+    const mirrored = this.#mirrored.get(sessionId ?? '')
+    const running = [this.#active.get(requestId), this.#firstOf(sessionId), mirrored].find(
       (request) => request?.trace.length || request?.streamContent,
     )
     if (running) {

@@ -27,8 +27,12 @@ test('a task is pinned to its session’s workspace, and one that cannot run is 
   gateway.setWorkspace(shown)
   const { sessionId } = await service.submitTask({ text: 'go' })
   gateway.setWorkspace(later)
+  await gateway.invokeRpc('memory.session_archive', { sessionId, archived: true })
   await service.submitTask({ text: 'go', sessionId })
-  expect(await gateway.invokeRpc('memory.session_get', { sessionId })).toMatchObject({ workspacePath: shown })
+  expect(await gateway.invokeRpc('memory.session_get', { sessionId })).toMatchObject({
+    workspacePath: shown,
+    archived: 0,
+  })
   const toFolder = () => service.submitTask({ text: 'go', sessionId, workspacePath: declared })
   await expect(toFolder()).rejects.toMatchObject({ code: 'WORKSPACE_UNKNOWN' })
   const { id } = await gateway.invokeRpc('memory.session_create', { workspacePath: declared })

@@ -90,7 +90,7 @@ export function createAgentHandlers(deps: AgentIpcDeps) {
 
     'agent-service:task-accepted': (_page, report) => agentService.acceptTask(report),
     'agent-service:task-rejected': (_page, report) => agentService.rejectTask(report),
-    'agent-service:task-progress': (_page, report) => agentService.progressTask(report),
+    'agent-service:task-progress': (page, report) => agentService.progressTask(report, page.gone),
     'agent-service:task-completed': (_page, report) => agentService.completeTask(report),
   } satisfies Handlers<typeof AGENT_CHANNELS, Page>
 }
