@@ -128,6 +128,71 @@ test('a phone follows, sends and stops the turns of the desktop, also across a l
   await until(() => page.inputValue('#input')).toBe('Never begun')
 })
 
+test('a phone that was away, or whose window was loaded anew, learns what became of each message and turn', async () => {
+  const quick = Promise.withResolvers()
+  const app = await startDesktop([
+    { text: 'Done unheard' },
+    { text: 'Done here' },
+    { text: 'Done before the restart' },
+    { text: 'Cut off', holdEnd: never },
+    { text: 'Goes on', holdEnd: never },
+    { text: 'Quickly done', holdEnd: quick.promise },
+  ])
+  const { page, shows, network, ...phone } = await startPhone(await pairingAddress(app))
+  await shows('#messages', '这条会话还没有消息')
+
+  // It falls asleep before its task begins, and others write there before it wakes.
+  const lock = join(app.userData, 'session-locks', fileNameOf(await viewedSession(app.page)))
+  let unlock: ReturnType<typeof tryFileLock> = null
+  await until(() => (unlock ??= tryFileLock(lock))).not.toBe(null)
+  await phone.send('Pay the bill')
+  await until(() => page.evaluate(`sessionStorage.getItem('zolvar.mobile.draft')`)).toContain('"requestId"')
+  network.lose({ silently: true })
+  unlock!()
+  await answered(app.page, 'Done unheard')
+  await send(app.page, 'Something else')
+  await answered(app.page, 'Done here')
+  network.restore()
+  await page.evaluate('dispatchEvent(new Event("focus"))')
+  await shows('[data-message-id]', 'Done here')
+  expect(await page.inputValue('#input')).toBe('')
+
+  // No receipt has come, and a computer that was started anew would take the same message for another one.
+  network.loseAnswers()
+  await phone.send('Pay the other bill')
+  await answered(app.page, 'Done before the restart')
+  network.lose()
+  await until(() => page.inputValue('#input')).toBe('Pay the other bill')
+  await app.restart()
+  network.restore()
+  await shows('[data-message-id]', 'Done before the restart')
+  await until(() => page.inputValue('#input')).toBe('')
+
+  // Nobody but the page would have told of the end of the user's own turn.
+  await send(app.page, 'Mine')
+  await shows('.msg-answer-pending', 'Cut off')
+  await reload(app.page)
+  await shows('#send')
+
+  // The end of the turn in view is not that of another one, which is found running, and can be stopped.
+  await send(app.page, 'The long one')
+  await shows('.msg-answer-pending', 'Goes on')
+  await newChat(app.page)
+  await send(app.page, 'A quick one')
+  const open = async (question: string) => {
+    await page.tap('#sessions-open')
+    await page.tap(`.session:has-text("${question}")`)
+  }
+  await open('A quick one')
+  await shows('.bubble', 'A quick one')
+  quick.resolve(null)
+  await shows('#send')
+  await open('Pay the bill')
+  await shows('.msg-answer-pending', 'Goes on')
+  await page.tap('#stop')
+  await app.model.requests.at(-2)!.hungUp
+})
+
 test('a phone stops what it shows: a task that goes on at the desk, and not the message behind a turn', async () => {
   const ROUNDS = 15
   const app = await startDesktop(

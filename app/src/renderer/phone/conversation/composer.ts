@@ -4,20 +4,29 @@ import { codeOf, fieldsOf, parseJsonOrUndefined, textOf } from '../../../foundat
 import { $ } from '../../ui/dom.ts'
 import { showFailure } from '../frame/toast.ts'
 import { call } from '../link/connection.ts'
-import { appendOptimisticUserMessage } from './messages.ts'
+import { appendOptimisticUserMessage, newestMessageAt } from './messages.ts'
 import { isRunningIn, isTaskRunning, setStopping, taskToStop } from './run-state.ts'
 import { abandonLoad, leaveSession, refreshSessions, shownSessionId, showSession } from './sessions.ts'
 
 /** Of this tab, and as long as it is open. Phones drop pages that are out of sight, and reconnecting loads the page anew. */
 const DRAFT_KEY = 'zolvar.mobile.draft'
 
+const MESSAGES_READ = 200
+
 const field = () => $<HTMLTextAreaElement>('input')
 
+interface SentText {
+  text: string
+  sessionId: string
+  /** Its message is newer than this. */
+  after: number
+}
+
 /** No answer has come. It may have arrived all the same: sent again unchanged, it is the same task. */
-let unanswered: { text: string; sessionId: string; submissionId: string } | null = null
+let unanswered: (SentText & { submissionId: string }) | null = null
 
 /** The computer has taken it, but it has not begun: until then only this page holds its text. */
-let waiting: { text: string; sessionId: string; requestId: string } | null = null
+let waiting: (SentText & { requestId: string }) | null = null
 /** It may be heard of before the answer to its sending. */
 let newestBegun = ''
 
@@ -64,17 +73,32 @@ export function noteBegun(requestId: string) {
   keepDraft()
 }
 
+/** The computer stores a message as its task begins. Others may have written there since. */
+async function hasBegunUnheard({ text, sessionId, after }: SentText) {
+  const rows = await call('messages.list', { sessionId, limit: MESSAGES_READ })
+  return rows.some(({ role, createdAt, content }) => role === 'user' && createdAt > after && content.includes(text))
+}
+
 /** Of a task that was refused, or that a computer which was started anew no longer knows. True when the text is back. */
 export async function takeBackText(isLost: (requestId: string) => boolean): Promise<boolean> {
   if (!waiting || !isLost(waiting.requestId)) return false
   const { text, sessionId } = waiting
-  const rows = await call('messages.list', { sessionId, limit: 20 })
+  const hasBegun = await hasBegunUnheard(waiting)
   waiting = null
   keepDraft()
-  if (rows.findLast(({ role }) => role === 'user')?.content.includes(text)) return false // it began unheard
+  if (hasBegun) return false
   if (!hasDraft()) showSession(sessionId)
   insertText(text)
   return true
+}
+
+/** A computer that was started anew does not know it for the same task any more, and would do it twice. */
+export async function dropArrivedText() {
+  const sent = unanswered
+  if (!sent || !(await hasBegunUnheard({ ...sent, sessionId: sent.sessionId || shownSessionId() }))) return
+  if (unanswered !== sent) return
+  unanswered = null
+  setText(field().value.replace(sent.text, '').trim())
 }
 
 /** That the task runs is heard from the computer, which announces it before it answers. */
@@ -83,7 +107,8 @@ async function sendTask() {
   if (!text) return field().focus()
   if (isTaskRunning()) return
   const isAgain = unanswered?.text === text && ['', shownSessionId()].includes(unanswered.sessionId)
-  const submission = isAgain ? unanswered! : { text, sessionId: shownSessionId(), submissionId: randomSuffix(20) }
+  const anew = { text, sessionId: shownSessionId(), after: newestMessageAt(), submissionId: randomSuffix(20) }
+  const submission = isAgain ? unanswered! : anew
   unanswered = submission
   setText('')
   abandonLoad()
@@ -91,7 +116,7 @@ async function sendTask() {
   try {
     const { sessionId, requestId } = await call('task.submit', submission)
     unanswered = null
-    waiting = requestId === newestBegun ? null : { text, sessionId, requestId }
+    waiting = requestId === newestBegun ? null : { text, sessionId, after: submission.after, requestId }
     keepDraft()
     showSession(sessionId)
     if (!isRunningIn(sessionId)) await refreshSessions().catch(() => {}) // it has ended meanwhile, and stored the message

@@ -16,6 +16,9 @@ let rows: readonly MessageRow[] | null = null
 /** The list is not built again for the same markup, so a selection in it lasts. */
 let drawn = ''
 
+/** By the computer's clock. Until the messages in view have come, the phone's has to do. */
+export const newestMessageAt = () => (rows ? (rows.at(-1)?.createdAt ?? 0) : Date.now())
+
 const liveMessage = () => $('messages').querySelector('[data-live-assistant]')
 
 function messageParts(sender: 'you' | 'agent', content: HtmlValue, { at = 0, above = html`` } = {}) {

@@ -7,7 +7,7 @@ import { t } from '../language.ts'
 import { call } from '../link/connection.ts'
 import { applySpeechSettings, autoRead } from '../voice/read-aloud.ts'
 import { isDictating } from '../voice/voice-input.ts'
-import { hasDraft, noteBegun, takeBackText } from './composer.ts'
+import { dropArrivedText, hasDraft, noteBegun, takeBackText } from './composer.ts'
 import { cleanAssistantContent } from './message-text.ts'
 import { renderMessages } from './messages.ts'
 import {
@@ -35,6 +35,9 @@ const END_TEXTS = {
   'task.failed': 'task_failed',
 } as const
 
+/** What is heard of a task whose message may not be stored. */
+const NOT_BEGUN = new Set<AgentServiceEvent['type']>(['task.queued', 'task.started', 'task.stopping'])
+
 /** Sessions whose task has not reported yet, and whose question is therefore not sure to be stored. */
 const starting = new Set<string>()
 
@@ -53,6 +56,7 @@ export async function takeOverTasks({ active }: ServiceInfo) {
   const isLost = (sent: string) => !active.some(({ requestId }) => requestId === sent)
   if (await takeBackText(isLost).catch(() => false)) showToast(t('task_not_begun')) // else the next connection tries again
   await refreshSessions().catch(showFailure)
+  await dropArrivedText().catch(() => {}) // as above
 }
 
 function beginRun(sessionId: string, requestId: string, viewing: boolean) {
@@ -98,7 +102,7 @@ export function handleEvent(event: PhoneEvent) {
   const viewing = sessionId === shownSessionId()
   if (event.refused || event.type === 'task.stopped')
     void takeBackText((requestId) => requestId === event.requestId).catch(() => {})
-  else if (event.type !== 'task.queued' && event.type !== 'task.started') noteBegun(event.requestId)
+  else if (!NOT_BEGUN.has(event.type)) noteBegun(event.requestId)
   switch (event.type) {
     case 'task.queued':
       if (isBehindOther(sessionId, event.requestId)) return scheduleSessionListRefresh()
