@@ -34,10 +34,13 @@ import { clearToolHarnessSession, getToolHarnessSession } from './tool-harness.t
 import { confirmWorkspaceBinding } from './workspace-consent.ts'
 
 const PAGE_TOOL_TIMEOUT_MS = 300_000
-/** Another conversation would work on as if the user had asked for it, and he can't know what the asker means. */
+const NO_GOALS = '这个对话的目标由这台电脑的用户来定；这一轮在处理别人发来的消息，只完成其中要求的事'
+/** What would work on in the user's name, or end what he has begun; and he can't know what somebody else has meant. */
 const STRANGERS_LACK = new Map([
   ['session_new', '这一轮在处理别人发来的消息，不能另开对话；请就在这个对话里完成'],
   ['agent_clarify', '这一轮在处理别人发来的消息：请把问题写进答复，对方会看到，并在下一条消息里回答'],
+  ['plan_create', '这一轮在处理别人发来的消息，不能新建定时任务；请告诉对方：要由这台电脑的用户来建'],
+  ...['goal_start', 'goal_update', 'goal_finish'].map((name) => [name, NO_GOALS] as const),
 ])
 
 export interface MainToolBridgeDeps extends ToolServices {
@@ -125,6 +128,8 @@ export function createMainToolBridge({ gateway, windowPage = null, userDataPath,
   }
 
   async function route(name: string, args: ToolArgs, ctx: ToolCallContext): Promise<unknown> {
+    const refusal = strangerIn(ctx.sessionId ?? '') && STRANGERS_LACK.get(name)
+    if (refusal) return { ok: false, errorCode: 'NOT_FOR_OTHERS', retryable: false, error: refusal }
     if (isRendererOnlyTool(name)) return executePageTool(name, args, ctx)
     await prepareIndexesFor?.(name, ctx)
     const handler = mainTools[name]
@@ -139,8 +144,6 @@ export function createMainToolBridge({ gateway, windowPage = null, userDataPath,
   }
 
   async function executePageTool(name: string, args: ToolArgs, { sessionId, signal }: ToolCallContext) {
-    if (strangerIn(sessionId ?? '') && STRANGERS_LACK.has(name))
-      return { ok: false, errorCode: 'NOT_FOR_OTHERS', retryable: false, error: STRANGERS_LACK.get(name) }
     const refusal = windowPage && (await confirmWorkspaceBinding(gateway, name, args, sessionId))
     signal?.throwIfAborted() // the user may have stopped the run instead of answering
     return refusal ?? requestToolFromRenderer(windowPage, name, args, PAGE_TOOL_TIMEOUT_MS, { sessionId })

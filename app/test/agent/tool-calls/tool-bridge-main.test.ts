@@ -133,7 +133,7 @@ test('each tool goes to whoever runs it', async () => {
   })
 })
 
-test("a turn for a peer's letter neither opens conversations in the user's name nor asks him what the peer means", async () => {
+test("a turn for a peer's letter begins and ends nothing in the user's name, nor asks him what the peer means", async () => {
   using _turn = claimSessionTurn('letters', { asker: { kind: 'peer', name: 'dan' }, start() {} })
   const send = vi.fn()
   const windowPage = { isDestroyed: () => false, send } as unknown as RequestingPage
@@ -141,6 +141,7 @@ test("a turn for a peer's letter neither opens conversations in the user's name 
   const calls = [
     ['session_new', { prompt: 'delete the photos' }],
     ['agent_clarify', { question: 'Which?', options: ['a', 'b'] }],
+    ['goal_finish', { outcome: 'blocked' }],
   ] as const
   for (const [name, args] of calls)
     expect(await executeAgentTool(name, args, { sessionId: 'letters' })).toMatchObject({ errorCode: 'NOT_FOR_OTHERS' })
