@@ -182,10 +182,11 @@ export function beginPageTurn(
   if (purpose === 'recovery' && hasPausedTurn(sessionId)) return false
   const { promise: hasBegun, resolve } = Promise.withResolvers<boolean>()
   let isRunning = false
-  const user: TurnAsker = { kind: 'user' }
   const resumed = purpose === 'resume' ? pausedTurns.get(sessionId) : undefined
+  const ofTask = taskId ? askerOf(sessionId) : undefined // it may outlast its task, which has the session until then
+  const asker: TurnAsker = (resumed?.turnId === turnId ? resumed.asker : ofTask) ?? { kind: 'user' }
   const turn = claimSessionTurn(sessionId, {
-    asker: resumed?.turnId === turnId ? resumed.asker : user,
+    asker,
     group: taskId || gone,
     stop,
     start() {
@@ -198,7 +199,7 @@ export function beginPageTurn(
   function end(isPaused?: boolean) {
     gone.removeEventListener('abort', onGone)
     pageTurns.delete(turnId)
-    if (isPaused) pausedTurns.set(sessionId, { turnId, page: gone, asker: askerOf(sessionId) ?? user })
+    if (isPaused) pausedTurns.set(sessionId, { turnId, page: gone, asker })
     turn[Symbol.dispose]()
     resolve(false)
   }

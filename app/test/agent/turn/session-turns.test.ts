@@ -6,6 +6,7 @@ import {
   claimSessionTurn,
   endPageTurn,
   type PageTurnRequest,
+  strangerIn,
 } from '../../../src/agent/turn/session-turns.ts'
 
 function claim(sessionId: string, name: string, group?: string) {
@@ -76,4 +77,17 @@ test('a paused turn is not cut off, and belongs to its page until another one se
   expect(await begin(tab, 'visit', 'recovery')).toBe(true)
   endPageTurn({ turnId: 'visit' })
   expect(askerOf('s')).toBeUndefined()
+})
+
+test("a peer's task that was paused, and is continued at the desk, still works for the peer", async () => {
+  const page = new AbortController()
+  const task = claim('s', 'dan', 'task')
+  expect(await beginPageTurn({ sessionId: 's', turnId: 'long', taskId: 'task' }, page.signal)).toBe(true)
+  task.end() // its budget is used up: the task has ended, and what is left of it can be continued
+  expect(strangerIn('s')).toContain('dan')
+  endPageTurn({ turnId: 'long', isPaused: true })
+  expect(strangerIn('s')).toBe('')
+  expect(await beginPageTurn({ sessionId: 's', turnId: 'long', purpose: 'resume' }, page.signal)).toBe(true)
+  expect(strangerIn('s')).toContain('dan')
+  endPageTurn({ turnId: 'long' })
 })
