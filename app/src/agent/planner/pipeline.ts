@@ -84,9 +84,9 @@ function findFallback({ trace }: PlannerRun, { plan, trace: coreRows }: PlannerS
   return { plannerFallback: { reason, plan }, trace: trace.list() }
 }
 
-function describeMergeFailure({ roleId, conflict, paths, wtPath, branch }: UnmergedRole): string {
+function describeMergeFailure({ roleId, conflict, paths, wtPath, branch, error }: UnmergedRole): string {
   const parts = [
-    conflict ? `${roleId}（冲突）` : roleId,
+    conflict ? `${roleId}（冲突）` : `${roleId}：${error}`,
     paths.length > 0 && `冲突文件：${paths.join('、')}`,
     `副本 ${wtPath}（分支 ${branch}）`,
   ]
@@ -98,11 +98,15 @@ async function mergeBack({ copies, runId, trace, warn }: PlannerRun, willGoOn: b
   const { merged, failed } = await copies.worktreeFinalizeRun(runId, willGoOn)
   for (const { roleId } of merged) trace.markCardsOf(roleId, { inWorkspace: true })
   if (!failed.length) return ''
-  const note = `执行器产出并回会话副本时有冲突（这些改动**没有被覆盖**，副本已保留）：\n${failed.map(describeMergeFailure).join('\n')}`
+  const isConflict = failed.some(({ conflict }) => conflict)
+  const what = isConflict ? '时有冲突' : '失败'
+  const note = `执行器产出并回会话副本${what}（这些改动**没有被覆盖**，副本已保留）：\n${failed.map(describeMergeFailure).join('\n')}`
   warn(note)
   trace.appendHostRow('调度 · 并回副本', note)
   const branches = failed.map(({ branch }) => branch).join('、')
-  return `\n\n（有执行器的改动与会话副本冲突，没有并入，仍保留在分支上，可以让我去合并：${branches}）`
+  return isConflict
+    ? `\n\n（有执行器的改动与会话副本冲突，没有并入，仍保留在分支上，可以让我去合并：${branches}）`
+    : `\n\n（有执行器的改动没能并入会话副本，仍保留在分支上，可以让我去合并：${branches}）`
 }
 
 async function start(run: PlannerRun, workers: Workers): Promise<PlannerState> {

@@ -114,6 +114,7 @@ test('a run that will go on is merged twice, and is reviewed with all of its wor
   const run = { repoPath, runId: 'r' }
   const merge = (willGoOn: boolean) => mergeRunWorktrees(host, { ...run, sessionWtPath: wtPath, willGoOn })
   const listed = async () => (await previewRunWorktreeChanges(host, run)).changes.map(({ changeId }) => changeId)
+  runScript(repoPath, hook('exit 1').replaceAll('pre-merge-commit', 'commit-msg')) // it is asked at the apply
   await role('r', 'A', 'echo half > a.txt')
   await merge(true)
   await role('r', 'A', 'echo whole > a.txt')

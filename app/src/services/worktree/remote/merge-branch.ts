@@ -64,9 +64,14 @@ export type MergeOutcome =
   /** `stuck`: it has failed, and the checkout is not as it was. */
   | { kind: 'refused' | 'stuck'; detail: string }
 
-/** The repository's hooks have their say. */
-export async function mergeBranchInto(checkout: GitTarget, branch: string, message: string): Promise<MergeOutcome> {
-  const options = { ...timeLimitOf({ repo: checkout }), hooks: true }
+/** In the user's own checkout the repository's hooks have their say. */
+export async function mergeBranchInto(
+  checkout: GitTarget,
+  branch: string,
+  message: string,
+  { hooks }: { hooks: boolean },
+): Promise<MergeOutcome> {
+  const options = { ...timeLimitOf({ repo: checkout }), hooks, filters: true }
   const [kind, ...rest] = await askRepo(checkout, MERGE, [branch, message, OCCUPANTS], options)
   if (kind === 'merged' || kind === 'contained' || kind === 'busy') return { kind }
   if (kind === 'conflict') return { kind, paths: rest }

@@ -125,7 +125,9 @@ async function mergeRunWorktreeInto(host: WorktreeHost, copy: Copy, targetWtPath
   } catch (error) {
     return failure(withDetail('副本内提交失败', messageOf(error)))
   }
-  const outcome = await mergeBranchInto(hostRepo(host, targetWtPath), branchOf(copy), planMessage(copy))
+  // Between two copies of the agent's nothing reaches the user yet: the hooks are asked when the session's is applied.
+  const hooks = !hostCopyAt(host, targetWtPath)
+  const outcome = await mergeBranchInto(hostRepo(host, targetWtPath), branchOf(copy), planMessage(copy), { hooks })
   switch (outcome.kind) {
     case 'merged':
     case 'contained':

@@ -113,7 +113,7 @@ export async function applyRemoteWorktree(
   if (outcome !== 'ready') return answer(isApplyCode(outcome) ? outcome : 'UNKNOWN', said[0])
 
   const [baseBranch = '', commit = ''] = said
-  const merge = await mergeBranchInto(copy.repo, branchOf(copy), message)
+  const merge = await mergeBranchInto(copy.repo, branchOf(copy), message, { hooks: true })
   const paths = merge.kind === 'conflict' ? merge.paths : []
   const detail = 'detail' in merge ? merge.detail : paths.join('\n')
   const files = paths.map((path) => ({ code: 'U', path }))
