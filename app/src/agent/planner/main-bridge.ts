@@ -7,7 +7,7 @@ import { normalizeRemotePath, parseWorkspaceInput } from '../../foundation/works
 import type { LocalGateway } from '../../gateway/local-gateway.ts'
 import { readGitStatus } from '../../services/git/git-status.ts'
 import type { GitTarget } from '../../services/git/git-target.ts'
-import type { SshConnectionPool } from '../../services/ssh/ssh-connection-pool.ts'
+import { hostWentAway, type SshConnectionPool } from '../../services/ssh/ssh-connection-pool.ts'
 import { dropCopy } from '../../services/worktree/agent-copy.ts'
 import { sweepRunArtifacts } from '../../services/worktree/local/retention.ts'
 import { cleanupRunWorktrees } from '../../services/worktree/local/run-cleanup.ts'
@@ -121,8 +121,9 @@ export function createPlannerMainBridge(
   sessionId: string | null | undefined,
 ): PlannerMainBridge {
   const target = parseWorkspaceInput(workspacePath)
-  const host = target?.kind === 'ssh' && sshConnectionPool.getConnectedManager(target)
-  if (!host) return localCopies(workspacePath)
+  if (target?.kind !== 'ssh') return localCopies(workspacePath)
+  const host = sshConnectionPool.getConnectedManager(target)
+  if (!host) throw hostWentAway()
   const asCommandOfTurn = <T>(run: () => Promise<T>) => gateway.runAsCommandOfTurn(sessionId ?? undefined, run)
   return remoteCopies(host, normalizeRemotePath(target.remotePath), asCommandOfTurn)
 }

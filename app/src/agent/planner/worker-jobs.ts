@@ -111,7 +111,7 @@ export function createWorkerJobs(run: PlannerRun) {
     const restored = await Promise.all(workers.map((worker) => createCopy(roleOf(worker))))
     // The run would end as done, without that worker's work.
     for (const [at, copy] of restored.entries())
-      if (!copy.ok && hasCopies() && completedOutputs.some(({ worker }) => worker === workers[at]))
+      if (!copy.ok && completedOutputs.some((row) => row.worker === workers[at] && (hasCopies() || row.hasChanges)))
         throw new Error(`续跑时无法恢复执行器 ${workers[at]} 的副本（它的产出仍在分支上）：${copy.error}`)
     if (plan.bestOfN && hasCopies())
       for (const worker of workers) if (plan.chosen[worker] || !run.bestOfN) await dropRivals(worker)

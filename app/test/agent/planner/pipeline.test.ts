@@ -1,5 +1,5 @@
 // Whole planner runs: the real core, gateway and git, and a scripted model.
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { listCheckpoints, saveCheckpoint } from '../../../src/agent/planner/checkpoint-store.ts'
@@ -215,9 +215,11 @@ test('a run is not resumed without the copy of a worker that had finished', asyn
   const tasks = { a: 'A', b: 'B' }
   const script = plannerModel({ tasks, work: (turn) => acting(turn, writeCall(`${turn.taskId}.txt`, 'new\n')) })
   await using host = await startPlannerHost(repo.root, script)
-  const completedOutputs = [{ id: 'a', worker: 'A', subagentId: null, output: 'done', error: null }]
+  const completedOutputs = [{ id: 'a', worker: 'A', subagentId: null, output: 'done', error: null, hasChanges: true }]
   saveCheckpoint(host.zolvarHome, 'r', { plan: normalizePlan(planOf(tasks)), completedOutputs })
   repo.git('checkout', '-qb', 'zolvar/agent-r-A') // the user has a look at it
+  await expect(host.run({ resumeFromRunId: 'r' })).rejects.toThrow('无法恢复执行器 A 的副本')
+  rmSync(join(repo.root, '.git'), { recursive: true }) // now no worker gets one
   await expect(host.run({ resumeFromRunId: 'r' })).rejects.toThrow('无法恢复执行器 A 的副本')
   expect(listCheckpoints(host.zolvarHome)).toMatchObject([{ runId: 'r' }])
 })
@@ -272,6 +274,8 @@ test('on an SSH host the work is merged into the copy of the session, a conflict
   expect(content).toContain(`zolvar/agent-${runId}-B`)
   expect(delivered(await host.run()).content).toBe(PLANNER_ANSWER)
   expect(read(remotePath)).toBe('B\n')
+  await host.sshConnectionPool.disconnectAll()
+  await expect(host.run(), 'it would end as done, far from the work').rejects.toThrow('SSH 未连接')
 })
 
 // PLANNER_SEEDS=200 plays more of them.
