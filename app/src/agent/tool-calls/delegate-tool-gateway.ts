@@ -10,7 +10,7 @@ import { fsEditArgsPresent, normalizeAgentToolName, type ToolArgs } from '../cat
 import { BROWSER_ROWS } from './browser-calls.ts'
 import { type Delegation, firstFilled, pick, type Row } from './delegation.ts'
 import type { ToolCallContext } from './tool-call.ts'
-import { createCallPaths, deny, findMainWorkspacePathInCommand, findMainWorkspaceWrite } from './worker-write-scope.ts'
+import { createCallPaths, deny, findMainWorkspaceIn } from './worker-write-scope.ts'
 
 const fail = (error: string): Delegation => ({ answer: { error } })
 
@@ -113,10 +113,7 @@ const runCommand: Row = ({ args, ctx, paths }) => {
   // The worker's copy on an SSH host is no folder of this machine.
   const cwd = scope?.remote && local.local ? { path: args.cwd as string } : paths.resolveExecCwd(args.cwd)
   if (cwd.denied) return { answer: cwd.denied }
-  const match =
-    scope &&
-    (findMainWorkspacePathInCommand(args.command, scope.mainRoot, scope.root) ||
-      findMainWorkspaceWrite(args.command, cwd.path || scope.root, scope))
+  const match = scope && findMainWorkspaceIn(args.command, cwd.path || scope.root, scope)
   if (match)
     return {
       answer: deny(

@@ -20,6 +20,7 @@ import {
   parseWorkspaceInput,
   stripWorktreeSuffix,
 } from '../../foundation/workspace/target.ts'
+import { realPathOf } from '../../gateway/sandbox/credential-files.ts'
 import { effectsIn } from '../../gateway/sandbox/sandbox-policy.ts'
 import { isUnder, isWindowsPath } from '../../gateway/sandbox/shell/places.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
@@ -39,6 +40,8 @@ export interface WorkerWriteScope {
   mainRoot: string
   map(target: string): ScopedPath
   mapRead(target: string, exists: (path: string) => boolean): string
+  /** Of copy and workspace, where a link leads to them: most programs print these. */
+  realNames?: Pick<WorkerWriteScope, 'root' | 'mainRoot'>
   /** Set when copy and workspace lie on an SSH host. */
   remote?: {
     /** The session's folder and the repository behind it. */
@@ -71,12 +74,15 @@ function localScope(workspace: string, worktree: string): WorkerWriteScope | nul
   const mainRoot = resolve(workspace)
   const root = resolve(worktree)
   if (mainRoot === root) return null
+  const realRoot = realPathOf(mainRoot)
+  const byGivenName = (path: string) =>
+    isSameOrUnder(realRoot, path) && !isSameOrUnder(mainRoot, path) ? join(mainRoot, relative(realRoot, path)) : path
 
   /** Null for a target that the gateway resolves or refuses itself. */
   function absoluteOf(target: string): string | null {
-    if (!isLocalPathRef(target)) return isAbsolute(target) ? resolve(target) : null
+    if (!isLocalPathRef(target)) return isAbsolute(target) ? byGivenName(resolve(target)) : null
     try {
-      return resolve(splitHostLocalRef(target).path)
+      return byGivenName(resolve(splitHostLocalRef(target).path))
     } catch {
       return null
     }
@@ -88,6 +94,7 @@ function localScope(workspace: string, worktree: string): WorkerWriteScope | nul
   return {
     root,
     mainRoot,
+    ...(realRoot !== mainRoot && { realNames: { root: realPathOf(root), mainRoot: realRoot } }),
     map(target) {
       const path = absoluteOf(target)
       if (!path) return { path: target }
@@ -182,16 +189,22 @@ export function findMainWorkspacePathInCommand(command: unknown, mainRoot: strin
 }
 
 /** The copy lies inside the main workspace, so `..` leads there without naming it. The answer is the place, or ''. */
-export function findMainWorkspaceWrite(
-  command: unknown,
-  cwd: string,
-  { root, mainRoot, remote }: WorkerWriteScope,
-): string {
+function findMainWorkspaceWrite(command: unknown, cwd: string, { root, mainRoot, remote }: WorkerWriteScope): string {
   const { targets } = effectsIn({ cwd, homeDir: remote ? '' : homedir() }, textOf(command))
   const lies = (path: string, under: string) => isUnder(path, under, isWindowsPath(under))
   const isMain = (path: string) =>
     !lies(path, root) && (remote?.mainRoots ?? [mainRoot]).some((main) => lies(path, main))
   return targets.find(({ path }) => isMain(path))?.path ?? ''
+}
+
+/** Where the command would change the main workspace, or ''. */
+export function findMainWorkspaceIn(command: unknown, cwd: string, scope: WorkerWriteScope): string {
+  for (const named of [scope, { ...scope, ...scope.realNames }]) {
+    const place =
+      findMainWorkspacePathInCommand(command, named.mainRoot, named.root) || findMainWorkspaceWrite(command, cwd, named)
+    if (place) return place
+  }
+  return ''
 }
 
 // ---- The paths of one call -------------------------------------------------------------------------------------------

@@ -1,10 +1,11 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import {
   createCallPaths,
   createWorkerWriteScope,
+  findMainWorkspaceIn,
   findMainWorkspacePathInCommand,
 } from '../../../src/agent/tool-calls/worker-write-scope.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
@@ -47,6 +48,20 @@ test('a worker on this machine writes into its copy and reads back what it wrote
     runWorkspaceRoot: ws,
     sessionId: 's1',
   })
+})
+
+test('a workspace behind a link is the same by its real name, which programs print', () => {
+  const real = tempDir()
+  const ws = join(tempDir(), 'link')
+  symlinkSync(real, ws)
+  const copy = join(ws, COPY)
+  mkdirSync(copy, { recursive: true })
+  const { scope, resolveWriteTarget } = createCallPaths({ workspacePath: ws, worktreePath: copy })
+  for (const given of [`${real}/${COPY}/a.c`, `${real}/a.c`, `${ws}/a.c`])
+    expect(resolveWriteTarget(given), given).toEqual({ path: `${copy}/a.c` })
+  const find = (command: string) => findMainWorkspaceIn(command, copy, scope!)
+  expect([find(`rm ${real}/a.c`), find(`rm ${ws}/a.c`)]).toEqual([real, ws].map((path) => path.toLowerCase()))
+  expect([find(`rm ${real}/${COPY}/a.c`), find(`rm ${copy}/a.c a.c`)]).toEqual(['', ''])
 })
 
 test('a worker on an SSH host maps the session copy and its repository, and declares the root that it touches', () => {
