@@ -199,7 +199,7 @@ function findMainWorkspaceWrite(command: unknown, cwd: string, { root, mainRoot,
 
 /** Where the command would change the main workspace, or ''. */
 export function findMainWorkspaceIn(command: unknown, cwd: string, scope: WorkerWriteScope): string {
-  for (const named of [scope, { ...scope, ...scope.realNames }]) {
+  for (const named of scope.realNames ? [scope, { ...scope, ...scope.realNames }] : [scope]) {
     const place =
       findMainWorkspacePathInCommand(command, named.mainRoot, named.root) || findMainWorkspaceWrite(command, cwd, named)
     if (place) return place

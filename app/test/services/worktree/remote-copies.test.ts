@@ -123,6 +123,21 @@ test('a run that will go on is merged twice, and is reviewed with all of its wor
   expect([readFileSync(join(wtPath, 'a.txt'), 'utf8'), await listed()]).toEqual(['whole\n', []])
 })
 
+test('an apply to another branch is asked about with the commits that would come along', async () => {
+  const { host, repoPath, wtPath, commit, git } = await repoOn(shellHost().session, tempDir())
+  const alongWith = async (sessionId: string) => {
+    const preview = await previewRemoteWorktree(host, { wtPath: remoteWorktreePath(repoPath, sessionId) })
+    return preview.ok && preview.commitsAlong
+  }
+  git('branch', 'release')
+  commit('not for the release')
+  await ensureRemoteWorktree(host, { repoPath, sessionId: 'later' })
+  runScript(wtPath, 'echo work > a.txt; git commit -qam work')
+  expect([await alongWith('s'), await alongWith('later')]).toEqual([0, 0])
+  git('checkout', '-q', 'release')
+  expect([await alongWith('s'), await alongWith('later')]).toEqual([0, 1])
+})
+
 const HALF_RESOLVED_MERGE = `git checkout -qb side; echo side > b.txt; git commit -qam side; git checkout -q main
   echo main > b.txt; git commit -qam main; git merge side || true; echo resolved by hand > b.txt`
 const hook = (text: string) => `printf '#!/bin/sh\\n${text}' > .git/hooks/pre-merge-commit; chmod +x .git/hooks/*`

@@ -18,13 +18,19 @@ export interface ChangedFile {
 // Commits count too: a planner's work arrives as merges, and an apply that met a conflict has committed everything.
 const PREVIEW = `
   [ $state = live ] || answer WTA_NOT_GIT
-  say listed "$(git -C "$wt" rev-parse --abbrev-ref HEAD)"
+  find_base
+  say listed "$(git -C "$wt" rev-parse --abbrev-ref HEAD)" "$(git rev-list --count "HEAD..$base" 2> /dev/null)"
   git -C "$wt" status --porcelain -z -unormal
   say ''
   git diff --name-status --no-renames -z "HEAD...$(git -C "$wt" rev-parse HEAD)" -- 2> /dev/null || true`
 
 export type SessionPreview = { branch: string; files: ChangedFile[]; repoPath: string; wtPath: string } & (
-  | { ok: true; isSessionWorktree: true }
+  | {
+      ok: true
+      isSessionWorktree: true
+      /** Commits of the project that the copy began with and the main checkout lacks, as on another branch: a merge brings them along. */
+      commitsAlong: number
+    }
   | { ok: false; error: string }
 )
 
@@ -34,14 +40,14 @@ export async function previewRemoteWorktree(
 ): Promise<SessionPreview> {
   const copy = hostCopyAt(host, wtPath)
   const place = { repoPath: repoRemotePathOf(wtPath), wtPath }
-  const [outcome, branch = '', ...words] = copy
+  const [outcome, branch = '', commitsAlong = '', ...words] = copy
     ? await askCopy(copy, PREVIEW, [], { timeoutMs: PREVIEW_TIMEOUT_MS })
     : []
   if (outcome !== 'listed') return { ok: false, branch: '', files: [], error: '远端副本不是 git 工作树', ...place }
   const pending = parsePorcelainStatus(takeList(words).join('\0'))
   const codes = new Map([...parseNameStatus(words.join('\0')), ...pending].map(({ path, status }) => [path, status]))
   const files = Array.from(codes, ([path, code]) => ({ code, path }))
-  return { ok: true, branch, files, ...place, isSessionWorktree: true }
+  return { ok: true, branch, files, ...place, isSessionWorktree: true, commitsAlong: Number(commitsAlong) }
 }
 
 // On another branch or on none, the commit would not be merged; in a merge of the copy's own it would hold the markers.
