@@ -4,10 +4,13 @@ import { codedError } from '../../foundation/base/coded-error.ts'
 import { isLocalPathRef, normalizeFilePathInput, splitHostLocalRef } from '../../foundation/workspace/host-local.ts'
 import { assertAllowedPath } from '../../foundation/workspace/path-policy.ts'
 import { getWorkspaceGitChangedAbsPaths } from '../../services/git/diff-context.ts'
+import { CHECKED_FILES } from '../../services/lsp/checkers/findings.ts'
 import type { SshExec } from '../../services/lsp/checkers/remote-checkers.ts'
 import { filterByMinSeverity, firstOf, isError, type LspDiagnostic } from '../../services/lsp/diagnostic.ts'
 import type { DiagnosticsAnswer, DiagnosticsQuery } from '../../services/lsp/diagnostics/diagnostics-requests.ts'
 import type { DocumentSync, DocumentSyncAnswer } from '../../services/lsp/diagnostics/live-documents.ts'
+import type { ProjectScanStatus } from '../../services/lsp/diagnostics/project-scans.ts'
+import { languageOfPath } from '../../services/lsp/language-registry.ts'
 import {
   type LspSettings,
   loadLspSettings,
@@ -38,6 +41,8 @@ export interface ReportParams extends WorkspaceParam {
 export interface StoreParams extends WorkspaceParam {
   minSeverity?: string
   maxProblems?: number
+  /** Of which `canCheck` is to tell. */
+  file?: string
 }
 
 export interface ScanParams extends RequestLimits, WorkspaceParam {
@@ -82,6 +87,14 @@ export function createDiagnosticsHandlers(deps: RpcHandlerDeps) {
     assertNoCredentialFile(assertAllowedPath(path, readRootsForCall()), ctx.userDataPath)
   }
 
+  /** That nothing is known against a file means little where no server and no checker takes it. */
+  function canCheck(file: string, { lastResult }: ProjectScanStatus) {
+    if (!isOnHost() && languageOfPath(file)) return true
+    return Object.entries(CHECKED_FILES).some(
+      ([name, files]) => lastResult?.engines?.includes(name) && files.test(file),
+    )
+  }
+
   function whyNoHostShell() {
     if (!deps.isSshConnectedForCall()) return 'ssh_not_connected'
     if (!deps.resolveSshManager()) return 'ssh_unavailable'
@@ -123,7 +136,7 @@ export function createDiagnosticsHandlers(deps: RpcHandlerDeps) {
       return service ? { ok: true as const, ...service.getStatus() } : NO_SERVICE
     },
 
-    async 'workspace.diagnostics_store'({ minSeverity, maxProblems, ...params }: StoreParams) {
+    async 'workspace.diagnostics_store'({ minSeverity, maxProblems, file = '', ...params }: StoreParams) {
       const service = serviceOfCall()
       if (!service) return { ...NO_SERVICE, items: [] }
       const root = rootOf(params)
@@ -136,14 +149,16 @@ export function createDiagnosticsHandlers(deps: RpcHandlerDeps) {
       const problems: ProblemRow[] = filterByMinSeverity(rows, threshold).sort(
         (a, b) => Number(isError(b)) - Number(isError(a)) || a.file.localeCompare(b.file) || a.line - b.line,
       )
+      const projectScan = service.getProjectScanStatus(root)
       return {
         ok: true as const,
-        enabled: loadLspSettings(ctx.userDataPath).enabled,
+        enabled: service.isEnabled(),
+        canCheck: canCheck(file, projectScan),
         workspaceRoot: root,
         items,
         problems: firstOf(problems, maxProblems),
         unchecked: service.getUncheckedFiles(root),
-        projectScan: service.getProjectScanStatus(root),
+        projectScan,
       }
     },
 

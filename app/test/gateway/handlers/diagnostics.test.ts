@@ -300,6 +300,7 @@ test('where commands are switched off, writing the configuration of a checker ru
   const ask = () => gateway.invokeRpc('workspace.diagnostics', { files: ['a.js'], useDiagnosticStore: false })
   installCheckers(root, 'eslint')
   gateway.setPermissions({ shellExec: false })
+  expect(await gateway.invokeRpc('workspace.diagnostics_store', {})).toMatchObject({ enabled: false })
   await write('eslint.config.js', `import { writeFileSync } from 'node:fs'; writeFileSync('ran', ''); ${ESLINT_CONFIG}`)
   await write('a.js', 'debugger')
   expect(await ask()).toMatchObject({ enabled: false })

@@ -98,7 +98,8 @@ function formatScanMeta({ running, lastResult, watch }: ProjectScanStatus, rows:
 
 async function readView(path: string): Promise<ProblemsView & { isChanging?: boolean }> {
   try {
-    const answer = await gatewayCall('workspace.diagnostics_store', await artifactRpcParams({ minSeverity: 'warning' }))
+    const question = await artifactRpcParams({ minSeverity: 'warning', file: path })
+    const answer = await gatewayCall('workspace.diagnostics_store', question)
     if (!answer.ok) return { meta: '', rows: [], emptyText: t('problems_no_workspace') }
     if (!answer.enabled) return { meta: '', rows: [], emptyText: t('problems_off') }
     const { projectScan } = answer
@@ -111,10 +112,12 @@ async function readView(path: string): Promise<ProblemsView & { isChanging?: boo
     const { remote, error, failures } = projectScan.lastResult ?? {}
     const scanFailure = remote ? (error ?? failures?.[0]?.error) : undefined
     const failure = refusal ?? answer.unchecked.find(isShown)?.error ?? scanFailure
+    const isPending = isChecking || (!answer.canCheck && projectScan.running)
+    const nothing = answer.canCheck ? 'problems_none' : 'problems_nobody_looks'
     return {
       meta: [...formatScanMeta(projectScan, rows), artifactTabName(path)].filter(Boolean).join(' · '),
       rows,
-      emptyText: t(isChecking ? 'problems_checking' : 'problems_none'),
+      emptyText: t(isPending ? 'problems_checking' : nothing),
       warning: failure && t('problems_unchecked', failure),
       isChanging: projectScan.running || projectScan.watch.refreshing > 0,
     }
