@@ -123,14 +123,14 @@ export const CHAT_LABELS = {
   approval_cut: ['后面还有 %d 个字符未显示', '%d more characters are not shown'],
   approval_path: ['涉及：', 'Concerns: '],
   approval_covers: [
-    '点「允许」后 2 小时内，这个对话在下列文件夹及其子文件夹里的所有「%s」操作都不再询问：',
-    'If you allow it, this conversation may for 2 hours go on with %s, without asking, anywhere in: ',
+    '点「允许」后 2 小时内，同一发起方在这个对话里，对下列文件夹及其子文件夹的所有「%s」操作都不再询问：',
+    'If you allow it, whoever asked may for 2 hours go on with %s in this conversation, without asking, anywhere in: ',
   ],
   // What an allowed write stands for: a folder in which one file was written may then be emptied, too.
   approval_covers_write: ['写入、改动和删除文件', 'writing, changing and deleting files'],
   approval_covers_kind: [
-    '点「允许」后 2 小时内，这个对话的同类「%s」操作不再询问。',
-    'If you allow it, this conversation may for 2 hours go on with %s of this kind without asking.',
+    '点「允许」后 2 小时内，同一发起方在这个对话里的同类「%s」操作不再询问。',
+    'If you allow it, whoever asked may for 2 hours go on with %s of this kind in this conversation without asking.',
   ],
   approval_note: [
     '拒绝则本次操作不执行。超过 2 分钟后这次执行已经结束，但你的「允许」仍然算数。',

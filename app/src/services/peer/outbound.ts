@@ -36,6 +36,18 @@ export interface PeerSendResult extends Delivery {
   timeout?: boolean
 }
 
+interface UnreceiptedLetter {
+  id: string
+  text: string
+  sessionId: string
+  address: string
+  peerId: string
+  /** Its connection has ended without one. */
+  isLost: boolean
+  /** Which proves more than a receipt. */
+  isAnswered: boolean
+}
+
 export type PeerOutbound = ReturnType<typeof createPeerOutbound>
 
 /** Another machine has the address, or none was given. */
@@ -72,8 +84,11 @@ export function createPeerOutbound(
   /** Where broadcasts are blocked, this keeps a peer in the list that was reached once: each of its programs. */
   const learnedPeers = new Map<string, Sighting>()
   const awaitingReplies = new Map<string, { peerId: string; sessionId: string; settle(text: string): void }>()
-  /** The last letter of each session to a peer, if that gave no receipt. Sent again it keeps its id: a peer takes it once. */
-  let unreceipted: readonly { id: string; text: string; sessionId: string; peerId: string; address: string }[] = []
+  /**
+   * Letters that have neither a receipt nor an answer. When the last one of a session has lost its receipt and is sent
+   * again, it keeps its id: the peer takes it once.
+   */
+  const unreceipted = new Set<UnreceiptedLetter>()
 
   async function exchange(target: PeerTarget, envelope: EnvelopeInput, onMet?: (peerId: string) => void) {
     const answer = await client.send(target, envelope, onMet)
@@ -123,24 +138,29 @@ export function createPeerOutbound(
     store.linkSession(sessionId, target.peerId ?? '')
 
     const address = addressOf(target)
-    const earlier = unreceipted.find(
-      (letter) => letter.sessionId === sessionId && (letter.peerId === target.peerId || letter.address === address),
-    )
+    const earlier = unreceipted
+      .values()
+      .filter((letter) => letter.isLost && letter.sessionId === sessionId)
+      .find(({ peerId, address: at }) => peerId === target.peerId || at === address)
     const id = earlier?.text === text ? earlier.id : newMessageId()
+    const letter: UnreceiptedLetter = { id, text, sessionId, address, peerId: '', isLost: false, isAnswered: false }
     const replied = Promise.withResolvers<string>()
-    let metPeerId = ''
     function onMet(peerId: string) {
-      metPeerId = peerId
+      unreceipted.add(Object.assign(letter, { peerId }))
       if (isStaticPeerId(target?.peerId ?? '')) store.linkSession(sessionId, peerId)
       // Before the envelope goes out: a reply may overtake the acknowledgement.
       if (input.expectReply) awaitingReplies.set(id, { peerId, sessionId, settle: replied.resolve })
     }
     try {
       const envelope = { id, type: 'message', text, fromSessionId: sessionId, hops: hops + 1, roomId } as const
-      const result = normalizeSendResult(await exchangeAnywhere(target, envelope, onMet), address)
+      const delivery = await exchangeAnywhere(target, envelope, onMet)
+      const result = letter.isAnswered
+        ? { ...delivery, ok: true, error: undefined }
+        : normalizeSendResult(delivery, address)
       const { ok, error = null } = result
-      unreceipted = unreceipted.filter((letter) => letter !== earlier)
-      if (error === 'ACK_TIMEOUT') unreceipted = [...unreceipted, { id, text, sessionId, peerId: metPeerId, address }]
+      letter.isLost = error === 'ACK_TIMEOUT'
+      if (earlier && (ok || letter.isLost)) unreceipted.delete(earlier)
+      if (!letter.isLost) unreceipted.delete(letter)
       emit({ kind: 'sent', peer: target.name ?? address, ok, error, sessionId, roomId: roomId || null })
       if (!ok || !input.expectReply || isLeftUnanswered(result)) return result
       const waitMs = Math.max(SHORTEST_REPLY_WAIT_MS, input.timeoutMs || limits().peerReplyTimeoutMs)
@@ -158,7 +178,11 @@ export function createPeerOutbound(
 
   /** Only the peer that was asked can end the wait. */
   function resolveReply(peerId: string, inReplyTo: string | null, text: string) {
-    unreceipted = unreceipted.filter((letter) => letter.id !== inReplyTo || letter.peerId !== peerId)
+    for (const letter of unreceipted) {
+      if (letter.id !== inReplyTo || letter.peerId !== peerId) continue
+      letter.isAnswered = true
+      unreceipted.delete(letter)
+    }
     const waiting = awaitingReplies.get(inReplyTo ?? '')
     if (waiting?.peerId === peerId) waiting.settle(text)
   }

@@ -72,6 +72,16 @@ test('a letter whose receipt was lost is sent again and carried out once; after 
   await until(() => ann.seen('reply-stored')).toHaveLength(1)
   expect(await ask()).toMatchObject({ ok: true, data: { delivered: true } })
   expect(bob.tasks).toHaveLength(2)
+
+  // The answer may come before the receipt is given up.
+  bob.service.completeTask({ ...bob.tasks[1]!, status: 'completed', summary: 'sent' })
+  await until(() => ann.seen('reply-stored')).toHaveLength(2)
+  losses.push(() => {})
+  const answered = ann.tool('peer_send', { peer: 'bob', text: 'send the invoice', expectReply: true })
+  await until(() => bob.tasks).toHaveLength(3)
+  bob.service.completeTask({ ...bob.tasks[2]!, status: 'completed', summary: 'sent' })
+  expect(await answered).toMatchObject({ ok: true, reply: 'sent' })
+  expect(await ask()).toMatchObject({ ok: true, data: { delivered: true } })
 })
 
 test('a letter brings a conversation back that the user has archived', async () => {
