@@ -1,5 +1,5 @@
 // The worktrees of runs in a local workspace, and the copy in which a session works on an SSH host.
-import type { SessionCopyActions } from '../../gateway/worktree/session-copy-actions.ts'
+import type { ApplyCopy, SessionCopyActions } from '../../gateway/worktree/session-copy-actions.ts'
 import type { OfSession, WorktreeActions } from '../../gateway/worktree/worktree-actions.ts'
 import { request, shaped } from '../channel.ts'
 
@@ -34,5 +34,5 @@ export const WORKTREE_CHANNELS = {
     (change: WorktreeRequest<'changeDiff'>['change']) => ({ change }),
   ),
   worktreeRemotePreview: request<OfSession, SessionCopyAnswer<'preview'>>()('worktree:remote-preview'),
-  worktreeRemoteApply: request<OfSession, SessionCopyAnswer<'apply'>>()('worktree:remote-apply'),
+  worktreeRemoteApply: request<ApplyCopy, SessionCopyAnswer<'apply'>>()('worktree:remote-apply'),
 }

@@ -170,6 +170,8 @@ export const WORKSPACE_PHRASES: Phrases = {
   '归档失败，已保留: {}': 'Its work could not be archived, so it was kept: {}',
   '多路 worktree 同时修改': 'Changed in several worktrees',
   '同一文件选择了多个 worker 版本，请只保留一个': 'Several versions of one file are selected; keep one',
+  '副本里的文件刚刚又有变化，没有应用：请等任务结束，核对后再应用':
+    'Files in the copy have just changed, so nothing was applied: wait for the task to end, then check and apply again',
   '主目录与副本冲突，已自动回滚主目录（副本提交保留）':
     'The copy conflicts with the main folder, which was rolled back; the copy’s commits are kept',
   '主目录里有尚未完成的合并或变基，未做任何改动；请先完成或放弃它':

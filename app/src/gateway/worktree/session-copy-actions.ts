@@ -4,7 +4,11 @@ import { normalizeRemotePath } from '../../foundation/workspace/target.ts'
 import type { SshConnectionPool } from '../../services/ssh/ssh-connection-pool.ts'
 import { repoRemotePathOf, type WorktreeHost } from '../../services/worktree/remote/host-repo.ts'
 import { remoteWorktreeBranch } from '../../services/worktree/remote/remote-worktree.ts'
-import { applyRemoteWorktree, previewRemoteWorktree } from '../../services/worktree/remote/remote-worktree-apply.ts'
+import {
+  applyRemoteWorktree,
+  type ChangedFile,
+  previewRemoteWorktree,
+} from '../../services/worktree/remote/remote-worktree-apply.ts'
 import type { LocalGateway } from '../local-gateway.ts'
 import type { OfSession } from './worktree-actions.ts'
 
@@ -15,7 +19,14 @@ export interface SessionCopyDeps {
 
 export interface SessionCopyFailure {
   ok: false
-  code: 'no_session' | 'not_remote' | 'not_session_worktree' | 'ssh_not_connected' | 'preview_failed' | 'apply_failed'
+  code:
+    | 'no_session'
+    | 'not_remote'
+    | 'not_session_worktree'
+    | 'ssh_not_connected'
+    | 'preview_failed'
+    | 'changed_since_seen'
+    | 'apply_failed'
   error: string
   files: never[]
 }
@@ -26,6 +37,14 @@ const failure = (code: SessionCopyFailure['code'], error: string): SessionCopyFa
   error,
   files: [],
 })
+
+export interface ApplyCopy extends OfSession {
+  /** Those that the user agreed to. A turn may be at work in the copy. */
+  files?: ChangedFile[]
+}
+
+const sameFiles = (one: ChangedFile[], other: ChangedFile[]) =>
+  new Set(one.map(({ path }) => path)).symmetricDifference(new Set(other.map(({ path }) => path))).size === 0
 
 export type SessionCopyActions = ReturnType<typeof createSessionCopyActions>
 
@@ -59,11 +78,14 @@ export function createSessionCopyActions({ gateway, sshConnectionPool }: Session
       }
     },
 
-    async apply(request: OfSession) {
+    async apply(request: ApplyCopy) {
       const copy = await resolveRemoteSessionWorktree(request)
       if (!copy.ok) return copy
       const { sessionId, host } = copy
       try {
+        const now = request.files && (await previewRemoteWorktree(host, copy))
+        if (now?.ok && !sameFiles(request.files!, now.files))
+          return failure('changed_since_seen', '副本里的文件刚刚又有变化，没有应用：请等任务结束，核对后再应用')
         return {
           ...(await applyRemoteWorktree(host, { ...copy, message: `zolvar: 会话产出（${sessionId}）` })),
           sessionId,

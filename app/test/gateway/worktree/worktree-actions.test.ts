@@ -1,18 +1,21 @@
 // The actions as the model reaches them, on a real gateway.
 
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { createMainToolHandlers } from '../../../src/agent/main-tools/registry.ts'
 import { createLocalGateway } from '../../../src/gateway/local-gateway.ts'
 import { createSessionCopyActions } from '../../../src/gateway/worktree/session-copy-actions.ts'
 import { createWorktreeActions } from '../../../src/gateway/worktree/worktree-actions.ts'
+import type { SshSessionManager } from '../../../src/services/ssh/ssh-session-manager.ts'
 import { holdRun } from '../../../src/services/worktree/local/run-folders.ts'
+import { ensureRemoteWorktree } from '../../../src/services/worktree/remote/remote-worktree.ts'
 import { startCoreGateway } from '../../fixtures/agent/core-gateway.ts'
 import { toolServices } from '../../fixtures/agent/turn-services.ts'
 import { gitRepo } from '../../fixtures/files/git-repo.ts'
 import { tempDir, tempHome } from '../../fixtures/files/temp-dir.ts'
 import { writeFiles } from '../../fixtures/files/write-files.ts'
+import { shellHost } from '../../fixtures/ssh/shell-host.ts'
 import { workIn } from '../../services/worktree/worktree-steps.ts'
 
 function gatewayWithoutCore() {
@@ -134,4 +137,22 @@ test.for(['turn', 'tool batch'])('what the tool applies goes back with its %s', 
     (path) => existsSync(join(root, path)) && readFileSync(join(root, path), 'utf8'),
   )
   expect([ok, setAside, now]).toEqual([true, [], ['old', 'old', false]])
+})
+
+test('the copy on a host is applied only with the files that the user has agreed to', async () => {
+  const { root } = gitRepo({ a: 'a' }, tempDir())
+  const { session } = shellHost()
+  const made = await ensureRemoteWorktree(session, { repoPath: root, sessionId: 's' })
+  const copyPath = 'path' in made ? made.path : ''
+  const { gateway } = startIn(`ssh://ann@box${copyPath}`)
+  const getConnectedManager = () => session as unknown as SshSessionManager
+  const copy = createSessionCopyActions({ gateway, sshConnectionPool: { getConnectedManager } })
+  writeFiles(copyPath, { done: 'done' })
+  const { files } = await copy.preview({ sessionId: 's' })
+  writeFiles(copyPath, { begun: 'half' })
+  expect(await copy.apply({ sessionId: 's', files })).toMatchObject({ ok: false, code: 'changed_since_seen' })
+  expect(existsSync(join(root, 'done'))).toBe(false)
+  rmSync(join(copyPath, 'begun'))
+  expect(await copy.apply({ sessionId: 's', files })).toMatchObject({ ok: true })
+  expect(existsSync(join(root, 'done'))).toBe(true)
 })

@@ -68,7 +68,7 @@ async function confirmAndApply(sessionId: string) {
   if (files.length > LISTED_FILES) lines.push(t('ssh_copy_more', files.length - LISTED_FILES))
   if (commitsAlong) lines.push('', t('ssh_copy_commits_along', commitsAlong))
   if (!(await confirmDialog([t('ssh_copy_confirm', files.length), '', ...lines].join('\n')))) return
-  const answer = await bridge.worktreeRemoteApply!({ sessionId }).catch((error) => ({
+  const answer = await bridge.worktreeRemoteApply!({ sessionId, files }).catch((error) => ({
     ok: false,
     error: messageOf(error),
   }))
