@@ -1,5 +1,6 @@
 // The block of a turn's prompt that carries a project's two instruction files, each within a budget of its own: the
 // repository's conventions, and of the project map the sections that every turn needs.
+import { projectWorkspacePath } from '../../foundation/workspace/target.ts'
 import type { InvokeRpc } from '../../gateway/methods.ts'
 import {
   AGENTS_MD_PATH,
@@ -35,8 +36,12 @@ export function fetchAgentsMdBlock(
   return blockOrNothing(async () => {
     const workspacePath = workspaceRootOf(snapshot)
     if (!workspacePath || readAgentsMdPrefs(userDataPath).mode === 'off') return ''
-    const { readStart } = workspaceFiles(invokeRpc, callScopeOf(snapshot))
-    const [repo, map] = await Promise.all([readStart(REPO_AGENTS_MD_PATH), readStart(AGENTS_MD_PATH)])
+    const here = workspaceFiles(invokeRpc, callScopeOf(snapshot))
+    const project = workspaceFiles(invokeRpc, {
+      ...callScopeOf(snapshot),
+      runWorkspaceRoot: projectWorkspacePath(workspacePath),
+    })
+    const [repo, map] = await Promise.all([here.readStart(REPO_AGENTS_MD_PATH), project.readStart(AGENTS_MD_PATH)])
     return [
       repo.trim() !== map.trim() && formatRepoAgentsBlock(repo, lim.AGENTS_MD_REPO_MAX),
       map.trim() && formatMapPart(map, workspacePath, collectInjectPathHints(snapshot), lim.AGENTS_MD_MAX),

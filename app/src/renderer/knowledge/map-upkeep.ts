@@ -5,6 +5,7 @@ import { AGENTS_MD_PATH } from '../../agent/knowledge/map/agents-md.ts'
 import { AGENTS_DRAFT_PATH, createProjectMap, type ProjectMap } from '../../agent/knowledge/map/project-map.ts'
 import { workspaceFiles } from '../../agent/knowledge/workspace-files.ts'
 import { fieldsOf, textOf } from '../../foundation/base/unknown-value.ts'
+import { projectWorkspacePath } from '../../foundation/workspace/target.ts'
 import { bridge } from '../core/bridge.ts'
 import { gatewayCall, isLocalGatewayReady } from '../core/gateway.ts'
 import { ctxLimitsFor } from '../turn/prepare/context-limits.ts'
@@ -17,8 +18,12 @@ import { announceCommit, loadPendingAgentsMdProposalFromDisk, showAgentsMdPrevie
 
 const beingTouched = new Set<string>()
 
-/** Without a session, so that work for one workspace is never tied to the session on screen. */
-const filesOf = (workspacePath: string) => workspaceFiles(gatewayCall, { runWorkspaceRoot: workspacePath })
+/**
+ * Without a session, so that work for one workspace is never tied to the session on screen. A copy has no map of its own:
+ * it would be filled anew in each conversation, and be in the way when the user applies the copy's changes.
+ */
+const filesOf = (workspacePath: string) =>
+  workspaceFiles(gatewayCall, { runWorkspaceRoot: projectWorkspacePath(workspacePath) })
 
 /** Null where the host has no upkeep. */
 export function projectMapOf(workspacePath: string): ProjectMap | null {

@@ -1,6 +1,7 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import { fetchAgentsMdBlock } from '../../../src/agent/context/agents-md-block.ts'
 import { parseSections } from '../../../src/agent/knowledge/map/agents-md.ts'
 import { writeAgentsMdPrefs } from '../../../src/agent/knowledge/map/prefs.ts'
 import { executeAgentsMdProposeMain } from '../../../src/agent/knowledge/map/propose-tool.ts'
@@ -178,6 +179,17 @@ test('a proposal is refused, drafted, held or written, as the user has chosen', 
   const [, backup = ''] =
     /覆盖\/删除了 3 行（commands 3 行），原文已备份 \.zolvar\/(\S+)$/.exec(Object(replaced).message) ?? []
   expect(read(backup)).toBe(before)
+})
+
+test('a copy of the project has no map of its own, which would be in the way when its changes are applied', async () => {
+  const { gateway, path, read } = await startWorkspace()
+  const copy = path('worktrees/sess-1/main')
+  mkdirSync(copy, { recursive: true })
+  await workspaceOn(gateway, dirname(path('')), copy).propose(AT_ONCE, { content: 'make lamps' })
+  expect(read('AGENTS.md')).toContain('- make lamps')
+  expect(readdirSync(copy)).toEqual([])
+  const limits = { AGENTS_MD_MAX: 2000, AGENTS_MD_REPO_MAX: 2000 }
+  expect(await fetchAgentsMdBlock({ runWorkspaceRoot: copy }, gateway, limits)).toContain('- make lamps')
 })
 
 test('a map that can’t be read whole or backed up stays, and so does what is saved during a write', async () => {

@@ -3,6 +3,7 @@
 import { codeOf, messageOf, trimmed } from '../../../foundation/base/unknown-value.ts'
 import { type ChangeReceipt, changeReceipt, fingerprintText } from '../../../foundation/home/change-receipt.ts'
 import { getAgentLimits } from '../../../foundation/settings/agent-limits.ts'
+import { projectWorkspacePath } from '../../../foundation/workspace/target.ts'
 import type { GatewayCaller } from '../../../gateway/methods.ts'
 import { inFileOrder } from '../../../services/files/file-order.ts'
 import type { ToolArgs } from '../../catalog/tool-names.ts'
@@ -60,8 +61,9 @@ export async function executeAgentsMdProposeMain(
   if (!workspacePath) return refusal('MISSING_WORKSPACE', '请先选择工作空间')
   if (prefs.mode === 'off') return refusal('DISABLED', '项目地图维护已关闭（设置 → 知识）')
 
+  const project = projectWorkspacePath(workspacePath)
   const map = createProjectMap({
-    files: workspaceFiles(gateway.invokeRpc, { runWorkspaceRoot: workspacePath, sessionId: ctx.sessionId }),
+    files: workspaceFiles(gateway.invokeRpc, { runWorkspaceRoot: project, sessionId: ctx.sessionId }),
     workspacePath,
     injectBudget: getAgentLimits(userDataPath).agentsMdMaxChars,
     loadTemplate: loadBundledTemplate,
@@ -71,7 +73,7 @@ export async function executeAgentsMdProposeMain(
   const update = { section, action: args.action, anchor: args.anchor, content: entry, confidence: CONFIDENCE }
   try {
     const proposing = () => map.propose([update], 'agents_md_propose', prefs)
-    return resultOf(await inFileOrder(`project-map:${workspacePath}`, proposing), section, userDataPath)
+    return resultOf(await inFileOrder(`project-map:${project}`, proposing), section, userDataPath)
   } catch (error) {
     if (codeOf(error) === 'AGENTS_MD_BACKUP_FAILED') return refusal('BACKUP_FAILED', messageOf(error), true)
     if (codeOf(error) === 'AGENTS_MD_WRITE_FAILED') return refusal('WRITE_FAILED', messageOf(error))

@@ -33,7 +33,7 @@ export const projectFilesOf = ({ gateway, workspacePath }: KnowledgeContext) =>
 /** The map comes first: it is what the updates change, and where their anchors are looked for. */
 export async function readAgentsContext(ctx: KnowledgeContext): Promise<string> {
   if (!isAgentsMdEnabled(ctx)) return ''
-  const { readStart } = workspaceFiles(ctx.gateway.invokeRpc, { runWorkspaceRoot: ctx.workspacePath })
+  const { readStart } = projectFilesOf(ctx)
   const [map, repo] = await Promise.all([readStart(AGENTS_MD_PATH), readStart(REPO_AGENTS_MD_PATH)])
   const shown = [hasMapContent(map) && map.trim(), repo.trim() !== map.trim() && repo.trim()]
     .filter(Boolean)
