@@ -1,6 +1,7 @@
 // Sends a task to the computer, and stops it.
 import { randomSuffix } from '../../../foundation/base/random-suffix.ts'
 import { codeOf, fieldsOf, parseJsonOrUndefined, textOf } from '../../../foundation/base/unknown-value.ts'
+import { unpackMessageMeta } from '../../../foundation/messages/message-meta.ts'
 import { $ } from '../../ui/dom.ts'
 import { showFailure } from '../frame/toast.ts'
 import { call } from '../link/connection.ts'
@@ -33,7 +34,12 @@ let newestBegun = ''
 function keepDraft() {
   const text = field().value
   if (!text && !unanswered && !waiting) return sessionStorage.removeItem(DRAFT_KEY)
-  sessionStorage.setItem(DRAFT_KEY, JSON.stringify({ text, sessionId: shownSessionId(), unanswered, waiting }))
+  const draft = JSON.stringify({ text, sessionId: shownSessionId(), unanswered, waiting })
+  try {
+    sessionStorage.setItem(DRAFT_KEY, draft)
+  } catch {
+    sessionStorage.removeItem(DRAFT_KEY) // too long for the browser, and still to be sent
+  }
 }
 
 /** For the session that it was written for. */
@@ -76,7 +82,8 @@ export function noteBegun(requestId: string) {
 /** The computer stores a message as its task begins. Others may have written there since. */
 async function hasBegunUnheard({ text, sessionId, after }: SentText) {
   const rows = await call('messages.list', { sessionId, limit: MESSAGES_READ })
-  return rows.some(({ role, createdAt, content }) => role === 'user' && createdAt > after && content.includes(text))
+  const texts = rows.filter(({ role, createdAt }) => role === 'user' && createdAt > after).map(({ content }) => content)
+  return texts.some((content) => unpackMessageMeta(content).content.trim() === text)
 }
 
 /** Of a task that was refused, or that a computer which was started anew no longer knows. True when the text is back. */
