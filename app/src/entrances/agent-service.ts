@@ -87,6 +87,8 @@ export interface AgentServiceEvent {
   refused?: boolean
   /** The turn has ended, at its budget say, and its task has not. */
   unfinished?: boolean
+  /** Its changes wait at the window for the user. */
+  unapplied?: boolean
   /** In a conversation with that machine. */
   ofPeer?: boolean
   runEvent: AgentRunEvent
@@ -283,7 +285,8 @@ export class AgentService extends EventEmitter<{ event: [AgentServiceEvent] }> {
     const trace = report.trace ?? this.#active.get(requestId)?.trace ?? []
     const type = status === 'failed' || status === 'stopped' ? (`task.${status}` as const) : 'task.completed'
     const unfinished = status === 'awaiting_user' || status === 'blocked' || undefined
-    this.#emitEvent(type, report, { runId: runId || null, summary, error, trace, unfinished })
+    const unapplied = status === 'pending_apply' || undefined
+    this.#emitEvent(type, report, { runId: runId || null, summary, error, trace, unfinished, unapplied })
     this.#forget(requestId)
   }
 

@@ -56,6 +56,9 @@ test('reports become events until the task ends, and a stop reaches the session�
   expect(cancels).toEqual([{ requestId, sessionId, reason: '手机端停止' }])
   service.completeTask({ requestId, status: 'stopped' })
   service.rejectTask({ requestId: second.requestId })
+  // A turn of the window's own, which phones are only told of.
+  service.completeTask({ requestId: '', sessionId, status: 'pending_apply' })
+  expect(events.pop()).toMatchObject({ type: 'task.completed', unapplied: true })
 
   expect(events.filter((event) => event.requestId === requestId)).toMatchObject([
     { type: 'task.queued', preview: 'light it', runEvent: { type: 'run_start' } },

@@ -45,6 +45,10 @@ export const PHONE_TEXTS = {
   running: ['执行中', 'Running'],
   task_complete: ['任务完成', 'Task completed'],
   task_unfinished: ['任务还没有做完，发送「继续」可以接着做', 'Not finished yet: send "continue" to go on'],
+  task_unapplied: [
+    '已完成，改动要在电脑上确认后才会写入',
+    'Done. Its changes wait on the computer for you to apply them.',
+  ],
   task_stopped_msg: ['任务已停止', 'Task stopped'],
   task_failed: ['任务失败', 'Task failed'],
   task_not_begun: ['任务没有开始，内容已放回输入框', 'The task did not begin. Its text is back in the box.'],

@@ -90,7 +90,8 @@ export async function completeAgentRunAfterSuccess(turn: SendTurnState, result: 
     }
     if (planRun && completionGatePassed)
       await openWorktreeReviewAfterPlan(planRun.runId, sessionId, turn.turnMeta.undoTurnId ?? null)
-    turn.notifyAgentServiceDone({ status, runId, summary: buildAgentStateSnapshot(record).summary, trace })
+    const { summary } = buildAgentStateSnapshot(record)
+    turn.notifyAgentServiceDone({ status: record.status, runId, summary, trace })
   } finally {
     clearComposerQueuePause(sessionId)
     releaseComposerQueueFlush(sessionId)

@@ -86,7 +86,7 @@ export interface SegmentFailure {
 
 /** How a turn ended, for whoever handed it to the window. */
 export interface TurnEndReport {
-  status: 'completed' | 'blocked' | 'awaiting_user' | 'stopped' | 'failed'
+  status: 'completed' | 'pending_apply' | 'blocked' | 'awaiting_user' | 'stopped' | 'failed'
   trace: TraceEntry[]
   runId?: string
   summary?: string

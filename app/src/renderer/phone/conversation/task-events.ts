@@ -77,18 +77,13 @@ function followRun(event: AgentServiceEvent, sessionId: string, viewing: boolean
   if (isFirstReport) catchUp()
 }
 
-function endRun(
-  { summary, error }: AgentServiceEvent,
-  text: (typeof END_TEXTS)[keyof typeof END_TEXTS] | 'task_unfinished',
-) {
+function endRun({ type, summary, error, unfinished, unapplied }: AgentServiceEvent & { type: keyof typeof END_TEXTS }) {
+  const text = unfinished ? 'task_unfinished' : unapplied ? 'task_unapplied' : END_TEXTS[type]
   forgetTasks()
   abandonLoad()
   catchUp()
   showToast(text === 'task_failed' ? `${t(text)}\n${error ?? ''}` : t(text))
-  notify(
-    t(text === 'task_complete' || text === 'task_unfinished' ? text : 'app_title'),
-    cleanAssistantContent(summary || error || ''),
-  )
+  notify(t(type === 'task.completed' ? text : 'app_title'), cleanAssistantContent(summary || error || ''))
 }
 
 export function handleEvent(event: PhoneEvent) {
@@ -122,6 +117,6 @@ export function handleEvent(event: PhoneEvent) {
       if (isRunningIn(shownSessionId())) return scheduleSessionListRefresh() // "completed" would be taken for the task in view
       if (event.type === 'task.completed' && viewing) autoRead(liveRun().answer)
       if (!event.ofPeer && !hasDraft() && !isDictating()) showSession(sessionId) // else what was written for one session would go to another
-      return endRun(event, event.unfinished ? 'task_unfinished' : END_TEXTS[event.type])
+      return endRun({ ...event, type: event.type })
   }
 }
