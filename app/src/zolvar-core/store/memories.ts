@@ -57,8 +57,11 @@ const USED_MIN = 0.5
 const ARCHIVED_IMPORTANCE_MAX = 2
 const FORGOTTEN_MAX = 500
 
+/** So much of a memory's words are left in a text that it was merged into. */
+const MERGED_MIN = 0.5
+
 /** The beginning of a statement that ends with which ones. */
-export const FORGET = `UPDATE memories SET status = 'archived', metadata = json_set(coalesce(metadata, '{}'), '$.forgotten', 1)`
+const FORGET = `UPDATE memories SET status = 'archived', metadata = json_set(coalesce(metadata, '{}'), '$.forgotten', 1)`
 
 const COLUMNS = 'm.id, m.content, m.kind, m.importance, m.scope, m.source, m.sessionId, m.metadata, m.createdAt'
 const ALIVE = `m.status = 'active' AND (m.expiresAt IS NULL OR m.expiresAt > :now)`
@@ -129,6 +132,14 @@ export function createMemories(db: Database) {
   const setStatus = prepareWrite('UPDATE memories SET status = ? WHERE id = ?')
   const forget = prepareWrite(`${FORGET} WHERE id = ?`)
   const forgetSession = prepareWrite(`${FORGET} WHERE sessionId = ? AND status = 'active'`)
+  const learned = prepare<{ id: number; content: string }>(`
+    SELECT id, content FROM memories WHERE sessionId = ? AND json_extract(metadata, '$.questionId') = ?`)
+  const mergedWith = prepare<{ id: number; content: string; mergedFrom: string }>(`
+    SELECT id, content, json_extract(metadata, '$.mergedFrom') AS mergedFrom FROM memories
+    WHERE EXISTS (SELECT 1 FROM json_each(metadata, '$.mergedFrom') WHERE value = ?)`)
+  const bringBack = prepareWrite(`
+    UPDATE memories SET status = 'active'
+    WHERE id IN (SELECT value FROM json_each(?)) AND json_extract(metadata, '$.forgotten') IS NULL`)
   const forgotten = prepare<{ content: string }>(`
     SELECT f.content FROM memories f
     WHERE f.scope = :scope AND f.status = 'archived' AND json_extract(f.metadata, '$.forgotten') = 1
@@ -175,6 +186,18 @@ export function createMemories(db: Database) {
       if (value >= VECTOR_MIN) found.set(id, value)
     }
     return found
+  }
+
+  /** Also where a consolidation has merged it with others, which then stand for themselves again. */
+  function forgetEverywhere(id: number, content: string) {
+    forget.run(id)
+    const wanted = queryTerms(content)
+    for (const merged of mergedWith.all(id)) {
+      const held = new Set(terms(merged.content).split(' '))
+      if (wanted.filter((term) => held.has(term)).length < wanted.length * MERGED_MIN) continue
+      forgetEverywhere(merged.id, merged.content)
+      bringBack.run(merged.mergedFrom)
+    }
   }
 
   return {
@@ -235,6 +258,10 @@ export function createMemories(db: Database) {
      * not among it.
      */
     forgotten: (scope: string): string[] => forgotten.all({ scope, now: Date.now() }).map(({ content }) => content),
+    /** For a question that is taken back. */
+    forgetLearned(sessionId: string, questionId: number): void {
+      for (const { id, content } of learned.all(sessionId, questionId)) forgetEverywhere(id, content)
+    },
     forgetSession: (sessionId: string): number => forgetSession.run(sessionId).changes,
 
     /** Memories that no search has used for so many days lose importance, and at last leave recall. */

@@ -4,7 +4,7 @@ import type { CoreParams, MessageHit, MessageRow } from '../../foundation/core-c
 import { unpackMessageMeta } from '../../foundation/messages/message-meta.ts'
 import type { createArchives } from './archives.ts'
 import type { Database } from './database.ts'
-import { FORGET } from './memories.ts'
+import type { createMemories } from './memories.ts'
 import type { createSessions } from './sessions.ts'
 import { createTermIndex, type TextSearch } from './term-index.ts'
 import { LITERAL_CANDIDATES_MAX } from './terms.ts'
@@ -52,9 +52,10 @@ interface MessagesDeps {
   db: Database
   sessions: Pick<ReturnType<typeof createSessions>, 'describe'>
   archives: Pick<ReturnType<typeof createArchives>, 'addDeletedTurn'>
+  memories: Pick<ReturnType<typeof createMemories>, 'forgetLearned'>
 }
 
-export function createMessages({ db, sessions, archives }: MessagesDeps) {
+export function createMessages({ db, sessions, archives, memories }: MessagesDeps) {
   const { prepare, prepareWrite, transaction } = db
   const bodyOf = (stored: string) => unpackMessageMeta(stored).content
   const index = createTermIndex(db, {
@@ -79,8 +80,6 @@ export function createMessages({ db, sessions, archives }: MessagesDeps) {
     SELECT ${COLUMNS} FROM messages WHERE sessionId = ? AND role = 'user' ORDER BY id LIMIT 1`)
   const remove = prepareWrite('DELETE FROM messages WHERE id = ?')
   const removeTerms = prepareWrite('DELETE FROM messageTerms WHERE rowid = ?')
-  const forgetLearned = prepareWrite(`
-    ${FORGET} WHERE sessionId = ? AND status = 'active' AND json_extract(metadata, '$.questionId') = ?`)
   const candidates = prepare<Omit<MessageHit, 'snippet'> & { content: string }>(`
     SELECT m.sessionId, s.title, m.role, m.createdAt, m.content
     FROM messageTerms t CROSS JOIN messages m ON m.id = t.rowid CROSS JOIN sessions s ON s.id = m.sessionId
@@ -121,7 +120,7 @@ export function createMessages({ db, sessions, archives }: MessagesDeps) {
         for (const { id } of turn) {
           removeTerms.run(id)
           remove.run(id)
-          forgetLearned.run(sessionId, id)
+          memories.forgetLearned(sessionId, id)
         }
         if (turn.some(({ role }) => role === 'user')) sessions.describe(sessionId, firstOfUser.get(sessionId))
         return turn.length

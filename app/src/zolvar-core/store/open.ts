@@ -49,11 +49,12 @@ export function openStore(dataDir: string) {
   const db = openLedger(path.join(dataDir, LEDGER_FILE))
   const sessions = createSessions(db)
   const archives = createArchives(db)
+  const memories = createMemories(db)
   return {
     sessions,
     archives,
-    messages: createMessages({ db, sessions, archives }),
-    memories: createMemories(db),
+    messages: createMessages({ db, sessions, archives, memories }),
+    memories,
     projects: createProjects(db),
     runs: createRuns(db),
     snapshots: createSnapshots(db),

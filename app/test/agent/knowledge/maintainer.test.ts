@@ -165,6 +165,26 @@ test('what is forgotten while a run waits, or while the model merges it with oth
   expect(await left()).toEqual(['the editor is vim'])
 })
 
+test('what is taken back goes from the text that it was merged into, and the others stay', async () => {
+  const [secret, editor] = ['the deploy password is tulip', 'the editor is vim']
+  const merged = [`${secret}, and ${editor}`, 'the user likes green tea'].map((content) => ({ content }))
+  const { gateway, maintainer, agent, finish, runAfter, sessionId } = await startUpkeep([
+    json({ memories: [{ content: secret }] }),
+    json({ memories: merged, archive_memory_ids: [1, 2] }),
+  ])
+  const left = async () => (await gateway.invokeRpc('memory.long_recent', {})).map(({ content }) => content)
+  await gateway.invokeRpc('memory.long_add', { content: editor })
+  await gateway.invokeRpc('memory.message_append', { sessionId, role: 'user', content: 'oops' })
+  finish({})
+  await runAfter(15_000)
+  agent.isBusy = false
+  maintainer.startSchedule()
+  expect(await runAfter(90_000)).toMatchObject({ archived: 2 })
+  expect(await left()).toHaveLength(2)
+  await gateway.invokeRpc('memory.messages_delete_turn', { sessionId, removeCount: 1 })
+  expect(await left()).toEqual(['the user likes green tea', editor])
+})
+
 test('only finished work is learned from, a plan only once the user has kept it, and one run at a time', async () => {
   const { maintainer, finish, runAfter, asked, sessionId } = await startUpkeep(() => json({}))
   const plan = { plan: { subtasks: [{ id: 'first' }] }, review: { accepted: true }, deferWorktreeCleanup: true }

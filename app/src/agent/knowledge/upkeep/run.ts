@@ -120,7 +120,9 @@ export async function runPeriodicMaintenance(
     apply: async (given, consolidationJobId) => {
       const answer = (await hasForgottenSince()) ? NO_ANSWER : given
       const { memories, agents_updates } = await withoutRejected(ctx, answer)
-      const origin = { source: 'periodic_consolidation', metadata: { consolidationJobId } }
+      const merged = corpus.shownMemories.filter(({ id }) => answer.archive_memory_ids.includes(String(id)))
+      const mergedFrom = merged.map(({ id }) => id) // so that whatever the user takes back goes from the merged text too
+      const origin = { source: 'periodic_consolidation', metadata: { consolidationJobId, mergedFrom } }
       const counts = await applyMemoryItems(ctx, memories, origin)
       // Nobody can tell which memories went into a text that was not stored, so then all stay.
       const areAllStored = !answer.isCut && counts.memorySaved + counts.memoryMerged === memories.length
