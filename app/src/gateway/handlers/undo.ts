@@ -198,6 +198,7 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
     const result = { strategy: plan.strategy, files: plan.files, ...describeRollback(plan, outcome, cut) }
     // A committed rollback can't be repeated.
     if (result.errors.length) return { ok: false, ...result, committed: false }
+    turnUndo.noteTakenBack(ids, result.leftAlone)
     const commit = turnUndo.commitRollback(ids)
     if (!commit.ok) return { ok: false, ...result, errors: [{ path: '', error: commit.error }], committed: false }
     return { ok: true, ...result, committed: true }

@@ -74,6 +74,8 @@ export interface TurnRollbackDeps {
   /** Null for an empty session id. */
   currentState(sessionId: unknown): SessionUndoState | null
   saveNow(sessionId: string, state: SessionUndoState): void
+  /** What the path held before the turn. */
+  entryBefore(record: TurnUndoRecord, path: string): UndoFileEntry | undefined
 }
 
 export interface TurnIds {
@@ -83,7 +85,7 @@ export interface TurnIds {
 
 const refuse = (error: string): RollbackRefusal => ({ ok: false, error })
 
-export function createTurnRollback({ currentState, saveNow }: TurnRollbackDeps) {
+export function createTurnRollback({ currentState, saveNow, entryBefore }: TurnRollbackDeps) {
   function describeCanRollback(sessionId: unknown, turnId: unknown) {
     const state = currentState(sessionId)
     const reason = state ? reasonAgainst(state, state.records.get(trimmed(turnId))) : 'no-session'
@@ -107,7 +109,7 @@ export function createTurnRollback({ currentState, saveNow }: TurnRollbackDeps) 
     const plan = planRestore(
       record,
       touched.filter((path) => path && path in files && isOfTurn(path)),
-      (path) => files[path],
+      (path) => entryBefore(record, path),
     )
     for (const item of plan.restore) {
       const write = written.get(item.path)

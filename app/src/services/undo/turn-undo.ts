@@ -203,6 +203,8 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
   const states = new Map<string, SessionUndoState>()
   /** What the user has saved last in each file, by its full path on its kind of machine. */
   const savedByUser = new Map<string, { kind: WorkspaceKind; path: string; id: string }>()
+  /** What rollbacks have taken out of files again, oldest first, and when it was in force. */
+  const takenBack: { place: string; id: string; before: UndoFileEntry; from: number; to: number }[] = []
 
   /** Null for an empty session id. */
   function stateOf(sessionId: unknown): SessionUndoState | null {
@@ -372,6 +374,29 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
       .filter(({ kind }) => kind === workspaceKind)
       .map(({ path, id }) => ({ path: undoRelativeKey(path, workspaceRoot), id }))
     return new Map([...ofTools, ...ofUser].map(({ path, id }) => [path, id]))
+  }
+
+  const placeOf = ({ workspaceKind, workspaceRoot }: TurnUndoRecord, path: string) =>
+    [workspaceKind, workspaceRoot, path].join('\0')
+
+  /** What a path goes back to. The text of an earlier turn elsewhere that was taken back since must not return. */
+  function entryBefore(record: TurnUndoRecord, path: string): UndoFileEntry | undefined {
+    let entry = record.files[path]
+    for (const { place, id, before, from, to } of takenBack) {
+      const wasInForce = from < record.createdAt && record.createdAt < to && place === placeOf(record, path)
+      if (wasInForce && entry && idOfEntry(entry) === id) entry = before
+    }
+    return entry
+  }
+
+  /** Once a turn's files are back, but for those that stay. */
+  function noteTakenBack({ sessionId, turnId }: TurnIds, staying: readonly string[]) {
+    const record = getRecord(sessionId, turnId)
+    for (const { path, id, afterCommand } of record?.writes ?? []) {
+      const before = entryBefore(record!, path)
+      if (before && !before.contentDropped && !afterCommand && !staying.includes(path))
+        takenBack.push({ place: placeOf(record!, path), id, before, from: record!.createdAt, to: Date.now() })
+    }
   }
 
   /** The turn that the session is in, as far as this process has run it. */
@@ -555,6 +580,7 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
     noteUserApply,
     noteUserCommit,
     writesOfOthers,
+    noteTakenBack,
     runningRecord,
     noteCommand,
     openBatchCheckpoint,
@@ -570,7 +596,7 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
     flush,
     getRecord,
     listRecords: (sessionId: unknown) => [...(stateOf(sessionId)?.records.values() ?? [])],
-    ...createTurnRollback({ currentState, saveNow }),
+    ...createTurnRollback({ currentState, saveNow, entryBefore }),
   }
 }
 

@@ -737,6 +737,39 @@ test('the user takes back what he once allowed elsewhere, without allowing it ag
 })
 
 test.each(places)(
+  'what a turn has written does not come back with a later one of another conversation: %s',
+  async (place) => {
+    const { put, commit, start, get, look } = openWorkspace(place)
+    if (repositories.includes(place)) commit('a.txt')
+    else put('a.txt', 'start\n')
+    const before = look()
+    const { gateway, call, write } = start()
+    const workspaceRoot = gateway.getSessionWorkspacePath('s')
+    for (const [sessionId, text] of Object.entries({ s: 'one\n', s2: 'one\ntwo\n', s3: 'one\ntwo\nthree\n' })) {
+      gateway.setSessionWorkspaceContext(sessionId, workspaceRoot)
+      const ids = { sessionId, undoSessionId: sessionId }
+      await call('undo.turn_begin', { ...ids, workspaceRoot, runWorkspaceRoot: workspaceRoot })
+      await write('a.txt', text, ids)
+      if (sessionId !== 's2') await write(`${sessionId}.txt`, text, ids)
+      await call('undo.turn_finalize', ids)
+    }
+    expect(get('a.txt')).toBe('one\ntwo\nthree\n')
+    for (const sessionId of ['s', 's2', 's3'])
+      expect(await call('undo.rollback', { sessionId })).toMatchObject({ ok: true, errors: [] })
+    expect(look()).toEqual(before)
+
+    // A later turn of the same conversation has put the first text back by itself.
+    for (const [turnId, text] of Object.entries({ t4: 'four\n', t5: 'start\n' })) {
+      await call('undo.turn_begin', { turnId, workspaceRoot, runWorkspaceRoot: workspaceRoot })
+      await write('a.txt', text, { undoTurnId: turnId })
+      await call('undo.turn_finalize', { turnId })
+    }
+    for (const turnId of ['t5', 't4']) await call('undo.rollback', { turnId })
+    expect(look()).toEqual(before)
+  },
+)
+
+test.each(places)(
   'a turn whose folder has been moved is taken back once that is in its place again: %s',
   async (place) => {
     const { dir, root, commit, put, start, look } = openWorkspace(place)
