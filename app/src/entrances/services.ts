@@ -79,6 +79,10 @@ export function createServices({ userData, log, secretStorage, coreBridge, gatew
       const sessions = await gateway.invokeRpc('memory.sessions_with_messages', {})
       return [gateway.getWorkspace(), ...sessions].flatMap(({ workspacePath }) => workspacePath ?? [])
     },
+    async getHistoryStart() {
+      const sessions = await gateway.invokeRpc('memory.sessions_with_messages', {})
+      return Math.min(...sessions.map(({ createdAt }) => createdAt)) // endless after the loss of the ledger
+    },
     getPlanRuns: () => readLastPlanRuns(userData),
     log,
   })

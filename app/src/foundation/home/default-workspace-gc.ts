@@ -42,6 +42,8 @@ export interface GcPassOptions {
   root?: string
   /** The folders that the user works in. One that lies here is his project; without an answer nothing is deleted. */
   getChosenFolders?: () => Promise<string[]>
+  /** When the oldest conversation began that is still known. A folder from before may be the project of one that is lost. */
+  getHistoryStart?: () => Promise<number>
   /** When each plan that will run again has last ended: what it wrote then, it may want to go on with next month. */
   getPlanRuns?: () => number[]
   log?: GcLog
@@ -73,7 +75,7 @@ function resolveGcLimits(limits?: LimitsRecord | null) {
   }
 }
 
-export interface GcSchedule extends Pick<GcPassOptions, 'root' | 'getChosenFolders' | 'getPlanRuns' | 'log'> {
+export interface GcSchedule extends Omit<GcPassOptions, 'limits' | 'dryRun' | 'now'> {
   /** Asked before each pass, so that none deletes what the user has meanwhile decided to keep. May throw. */
   getLimits: () => LimitsRecord
 }
@@ -103,9 +105,14 @@ export async function pruneDefaultWorkspace(options: GcPassOptions = {}): Promis
   let plan = planReclaim(entries, cfg, now)
   if (plan.reclaim.length) {
     const chosen = await entriesWith((await options.getChosenFolders?.()) ?? [], root)
+    const historyStart = (await options.getHistoryStart?.()) ?? 0
     const runs = options.getPlanRuns?.() ?? []
     const isOfPlan = (at: number) => runs.some((end) => at > end - LONGEST_PLAN_RUN_MS && at < end + HOUR_MS)
-    for (const entry of entries) entry.protectedByName ||= chosen.has(entry.name) || isOfPlan(entry.lastActivityMs)
+    for (const entry of entries) {
+      const { name, kind, lastActivityMs } = entry
+      const isForgotten = kind === 'dir' && lastActivityMs < historyStart
+      entry.protectedByName ||= chosen.has(name) || isForgotten || isOfPlan(lastActivityMs)
+    }
     plan = planReclaim(entries, cfg, now)
   }
   const { totalBytes, keptProtected, keptFresh } = plan

@@ -1,4 +1,4 @@
-import { readdirSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
+import { readdirSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import {
@@ -57,6 +57,15 @@ test('a folder that a conversation works in stays, and one that somebody has beg
   }
   expect(await pruneDefaultWorkspace({ root, now: later, getChosenFolders })).toMatchObject({ deleted: 1 })
   expect(readdirSync(root).sort()).toEqual(['plain', 'resumed', 'site'])
+
+  // With the ledger goes what tells a project; the conversations since then know nothing of it.
+  writeFiles(root, { 'novel/chapter.txt': 'x', 'loose.txt': 'x' })
+  const getHistoryStart = async () => later - 1
+  expect(await pruneDefaultWorkspace({ root, now: later, getChosenFolders, getHistoryStart })).toMatchObject({
+    deleted: 1,
+  })
+  expect(readdirSync(root).sort()).toEqual(['novel', 'plain', 'resumed', 'site'])
+  rmSync(join(root, 'novel'), { recursive: true })
 
   const aMonth = 31 * DAY
   const lastRun = { root, now: now + aMonth, getPlanRuns: () => [now + 60_000] }
