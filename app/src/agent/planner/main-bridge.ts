@@ -91,6 +91,8 @@ function remoteCopies(
     },
     uncommittedPaths: () => uncommittedIn(hostRepo(host, sessionWtPath)),
     async worktreeCreate(runId, roleId) {
+      // The merge would commit to the user's own branch, unasked.
+      if (sessionWtPath === repoPath) return { ok: false, error: '会话直接在项目目录里工作' }
       // What earlier plans have merged there may not be in the project yet.
       const baseRef = await hostRepo(host, sessionWtPath).textOrEmpty(['rev-parse', 'HEAD'])
       return onHost.ensureRunWorktree(host, { repoPath, runId, roleId, baseRef }).catch(failure)

@@ -274,6 +274,12 @@ test('on an SSH host the work is merged into the copy of the session, a conflict
   expect(content).toContain(`zolvar/agent-${runId}-B`)
   expect(delivered(await host.run()).content).toBe(PLANNER_ANSWER)
   expect(read(remotePath)).toBe('B\n')
+
+  // A session that began in the project works there itself, and no plan of its commits to the user's branch.
+  const head = repo.git('rev-parse', 'HEAD')
+  await host.run({ workspacePath: buildSshUri({ ...target, remotePath: repo.root }) })
+  expect([repo.git('rev-parse', 'HEAD'), read(repo.root)]).toEqual([head, 'B\n'])
+
   await host.sshConnectionPool.disconnectAll()
   await expect(host.run(), 'it would end as done, far from the work').rejects.toThrow('SSH 未连接')
 })
