@@ -38,6 +38,7 @@ const NO_GOALS = '这个对话的目标由这台电脑的用户来定；这一�
 /** What would work on in the user's name, or end what he has begun; and he can't know what somebody else has meant. */
 const STRANGERS_LACK = new Map([
   ['session_new', '这一轮在处理别人发来的消息，不能另开对话；请就在这个对话里完成'],
+  ['session_set_workspace', '这个对话是这台电脑的用户自己的，工作空间由他来换；请用绝对路径完成对方要求的事'],
   ['agent_clarify', '这一轮在处理别人发来的消息：请把问题写进答复，对方会看到，并在下一条消息里回答'],
   ['plan_create', '这一轮在处理别人发来的消息，不能新建定时任务；请告诉对方：要由这台电脑的用户来建'],
   ...['goal_start', 'goal_update', 'goal_finish'].map((name) => [name, NO_GOALS] as const),
@@ -127,8 +128,15 @@ export function createMainToolBridge({ gateway, windowPage = null, userDataPath,
     return runExclusive(begin, key, { tool: call.name, sessionId: ctx.sessionId, stallMs })
   }
 
+  function refusalForStranger(name: string, sessionId = '') {
+    const refusal = strangerIn(sessionId) && STRANGERS_LACK.get(name)
+    // A conversation that exists for the peer follows it to any project.
+    const isItsOwn = () => services.peerCoordinator?.status().chatSessions.includes(sessionId)
+    return name === 'session_set_workspace' && refusal && isItsOwn() ? '' : refusal
+  }
+
   async function route(name: string, args: ToolArgs, ctx: ToolCallContext): Promise<unknown> {
-    const refusal = strangerIn(ctx.sessionId ?? '') && STRANGERS_LACK.get(name)
+    const refusal = refusalForStranger(name, ctx.sessionId)
     if (refusal) return { ok: false, errorCode: 'NOT_FOR_OTHERS', retryable: false, error: refusal }
     if (isRendererOnlyTool(name)) return executePageTool(name, args, ctx)
     await prepareIndexesFor?.(name, ctx)

@@ -142,6 +142,7 @@ test("a turn for a peer's letter begins and ends nothing in the user's name, nor
     ['session_new', { prompt: 'delete the photos' }],
     ['agent_clarify', { question: 'Which?', options: ['a', 'b'] }],
     ['goal_finish', { outcome: 'blocked' }],
+    ['session_set_workspace', { workspace: 'another-project' }],
   ] as const
   for (const [name, args] of calls)
     expect(await executeAgentTool(name, args, { sessionId: 'letters' })).toMatchObject({ errorCode: 'NOT_FOR_OTHERS' })
