@@ -40,6 +40,9 @@ test('conflicts and the user’s uncommitted work are written only by their own 
     errors: [{ repoPath: 'one', error: '备份副本缺失' }],
   })
   expect(textOf(root, 'mine')).toBe('edited')
+
+  await cleanupRunWorktrees(root, 'r') // by a clean-up, say, while the choice was on screen
+  expect(await applyRunWorktreeChanges(root, 'r', chosen)).toMatchObject({ ok: false, applied: 0 })
 })
 
 test('nor is work overwritten unasked that git status does not show: committed since, ignored or hidden', async () => {
