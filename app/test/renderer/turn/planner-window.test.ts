@@ -265,6 +265,39 @@ test('a finished planner run that is killed before its answer is stored gives it
   await until(() => app.page.evaluate('zolvia.agentCheckpointList().then(({ items }) => items.length)')).toBe(0)
 })
 
+test('a plan that was stopped for another question leaves the pane, and can go on later', async () => {
+  const mayAnswer = Promise.withResolvers<void>()
+  let isStopped = false
+  const { app } = await startInRepository(
+    plannerModel({
+      tasks: { a: 'A', b: 'B' },
+      other: (body) => (isStopped ? { text: '三点。', holdEnd: mayAnswer.promise } : fanningOut(body)),
+      work: (turn) =>
+        turn.worker === 'B' && !isStopped
+          ? { reasoning: '卡住了', holdEnd: NEVER }
+          : acting(turn, writeCall(`${turn.taskId}.txt`, 'new\n')),
+    }),
+  )
+  const { page, project } = app
+  const { git } = gitRepo(null, project)
+  await send(page, '把甲和乙都做了')
+  await page.getByText('卡住了').first().waitFor()
+  await changeIds(page).toEqual(['A::a.txt'])
+  isStopped = true
+  await page.click('#composer-send-btn')
+  await page.waitForSelector('.history-row.active:not(.thinking)')
+  await send(page, '几点了？')
+  await until(() => git('worktree', 'list').split('\n')).toHaveLength(1)
+  mayAnswer.resolve()
+  await answered(page, '三点。')
+  await changeIds(page).toEqual([])
+
+  await reload(page)
+  await send(page, '')
+  await answered(page, PLANNER_ANSWER)
+  await changeIds(page).toEqual(['A::a.txt', 'B::b.txt'])
+})
+
 test('a plan of one worker hands the turn back to the loop, without the tool that led there', async () => {
   const offersFanOut = ({ tools }: ChatBody) => tools?.some((tool) => tool.function.name === 'fan_out')
   const alone = (body: ChatBody) =>

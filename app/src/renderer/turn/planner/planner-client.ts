@@ -8,7 +8,7 @@ import type {
 import { randomSuffix } from '../../../foundation/base/random-suffix.ts'
 import { sealTraceRow, type TraceEntry } from '../../../foundation/messages/run-events.ts'
 import { bridge } from '../../core/bridge.ts'
-import { getPendingWorktreeApply } from '../../panes/changes/plan/pending-row.ts'
+import { getPendingWorktreeApply, updatePendingRow } from '../../panes/changes/plan/pending-row.ts'
 import {
   abandonPlanWorktreeTracking,
   beginPlanWorktreeTracking,
@@ -18,7 +18,7 @@ import {
 import { currentSessionId } from '../../sessions/chat-state.ts'
 import { cancelActiveAgentBackendsForSession, registerActiveAgentBackendCancel, throwIfAgentAborted } from '../abort.ts'
 import { createRendererProgressFlush } from '../loop/live-trace.ts'
-import { userAbortError } from '../loop/user-abort.ts'
+import { isUserAbortError, userAbortError } from '../loop/user-abort.ts'
 import type { SegmentOptions } from '../turn-state.ts'
 
 /** Every report brings all rows anew. One that has not changed stays the same record, which is not drawn a second time. */
@@ -56,7 +56,11 @@ export async function runPlannerPipelineViaMain(
     if (phase === 'started') beginPlanWorktreeTracking(data.coordinatorRunId, sessionId)
   }
 
-  const cancelBackends = () => cancelActiveAgentBackendsForSession(sessionId)
+  function cancelBackends() {
+    cancelActiveAgentBackendsForSession(sessionId)
+    // The session's next turn may begin while the plan's work is still being put away, and is no plan that goes on.
+    if (getPendingWorktreeApply(sessionId)) updatePendingRow(sessionId, { live: false })
+  }
   const unregisterCancel = registerActiveAgentBackendCancel(sessionId, () =>
     bridge.agentPlannerCancel?.({ cancelToken }),
   )
@@ -68,14 +72,15 @@ export async function runPlannerPipelineViaMain(
   beginPlanWorktreeTracking(null, sessionId)
   try {
     const reply = await bridge.agentPlannerRun({ ...request, sessionId, cancelToken })
-    if ('aborted' in reply) {
-      // Its copies are put away by now. A run that goes on already has the pane.
-      if (!getPendingWorktreeApply(sessionId)?.live) abandonPlanWorktreeTracking(sessionId, rowBefore)
-      throw userAbortError()
-    }
+    if ('aborted' in reply) throw userAbortError() // the bridge has done so
     progress.flushNow()
     if ('plannerFallback' in reply) abandonPlanWorktreeTracking(sessionId, rowBefore)
     return { ...reply, trace: keepRows(reply.trace) }
+  } catch (error) {
+    // Its copies are put away by now. A run that goes on already has the pane.
+    if (isUserAbortError(error) && !getPendingWorktreeApply(sessionId)?.live)
+      abandonPlanWorktreeTracking(sessionId, rowBefore)
+    throw error
   } finally {
     progress.flushNow()
     unregisterCancel()
