@@ -109,10 +109,10 @@ test('only a whole attempt can win, and the review sees the winner alone', () =>
     ok: true,
     changes: roles.map((roleId) => ({ repoPath: 'x', kind: 'added', roleId })),
   })
-  const tried = (id: string, error?: string): PlannerStep => ({
+  const tried = (id: string, error?: string, diff = 'second diff'): PlannerStep => ({
     step: 'best_of_n_attempt',
     workerResults: [{ ...row(id, error), output: `${id} again` }],
-    patches: { A: 'first diff', 'A-BN2': 'second diff' },
+    patches: { A: 'first diff', 'A-BN2': diff },
     worktreeCtx: changed('A', 'A-BN2', 'B', 'B-BN2'),
   })
   const picked = (content: string): PlannerStep => ({ step: 'best_of_n_pick_llm', content })
@@ -134,6 +134,8 @@ test('only a whole attempt can win, and the review sees the winner alone', () =>
   expect(needOf([no, worked({ worktreeCtx: changed('A-BN2', 'B') })].reduce(advance, judging)).phase).toBe(
     'need_review_llm',
   )
+  const idle = play(...start.slice(0, 2), tried('a', undefined, ''))
+  expect(idle.plan?.chosen, 'nobody is asked whether to delete the only work').toMatchObject({ A: { role: 'A' } })
   expect(play(planned, worked()).phase, 'without copies').toBe('need_review_llm')
 })
 

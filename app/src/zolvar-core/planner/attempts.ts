@@ -34,12 +34,14 @@ export interface Candidate {
   patch: string
 }
 
-/** Only who has done every subtask can win. */
+/** Only who has done every subtask can win. An empty attempt never wins over another's changes, which would be deleted. */
 export function candidatesOf({ worker, tasks, attempts, patches }: Contest): Candidate[] {
   const isWhole = (rows: PlannerWorkerResult[]) =>
     tasks.every(({ id }) => rows.some((row) => row.id === id && !row.error))
   const all = attempts.map((rows, at) => ({ number: at + 1, rows, patch: patches[attemptRolesOf(worker)[at]!] ?? '' }))
-  return all.filter(({ rows }) => isWhole(rows))
+  const whole = all.filter(({ rows }) => isWhole(rows))
+  const changed = whole.filter(({ patch }) => patch.trim())
+  return changed.length ? changed : whole
 }
 
 /** The changes of the attempts that were kept, under the names of their workers. */
