@@ -12,7 +12,7 @@ import { startDesktop } from '../../fixtures/desktop/desktop.ts'
 import { gitRepo } from '../../fixtures/files/git-repo.ts'
 import { until } from '../../fixtures/waiting.ts'
 import { showPane, workIn } from '../panes/pane-steps.ts'
-import { answered, reload, send, view, viewedSession } from '../sessions/session-steps.ts'
+import { answered, newChat, reload, send, view, viewedSession } from '../sessions/session-steps.ts'
 import { NEVER, stored } from './turn-steps.ts'
 
 const PNG = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg=='
@@ -266,7 +266,7 @@ test('a finished planner run that is killed before its answer is stored gives it
 })
 
 test('a plan that was stopped for another question leaves the pane, and can go on later', async () => {
-  const mayAnswer = Promise.withResolvers<void>()
+  const [mayAnswer, mayFinish] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
   let isStopped = false
   const { app } = await startInRepository(
     plannerModel({
@@ -275,7 +275,10 @@ test('a plan that was stopped for another question leaves the pane, and can go o
       work: (turn) =>
         turn.worker === 'B' && !isStopped
           ? { reasoning: '卡住了', holdEnd: NEVER }
-          : acting(turn, writeCall(`${turn.taskId}.txt`, 'new\n')),
+          : {
+              ...acting(turn, writeCall(`${turn.taskId}.txt`, 'new\n')),
+              holdEnd: isStopped && turn.hasActed ? mayFinish.promise : undefined,
+            },
     }),
   )
   const { page, project } = app
@@ -293,7 +296,13 @@ test('a plan that was stopped for another question leaves the pane, and can go o
   await changeIds(page).toEqual([])
 
   await reload(page)
+  const asked = await viewedSession(page)
   await send(page, '')
+  await page.getByText('先做 b').first().waitFor()
+  await newChat(page)
+  mayFinish.resolve()
+  await page.locator('.agent-toast', { hasText: '另一个对话里的计划已完成' }).waitFor()
+  await view(page, asked)
   await answered(page, PLANNER_ANSWER)
   await changeIds(page).toEqual(['A::a.txt', 'B::b.txt'])
 })
