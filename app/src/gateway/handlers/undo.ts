@@ -144,9 +144,11 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
       writtenByOthers: turnUndo.writesOfOthers(record),
       wasAtWork: await deps.readWorkTimes(record, disk),
     }).catch(() => null)
-    // After the last command that uses git, only somebody else can have moved HEAD.
-    const { headSeen, gitJobs } = record
-    if (gitEnd && headSeen && !gitJobs && headAndBranchOf(gitEnd.refs) !== headSeen) record.hasForeignCommits = true
+    // After the last command that uses git, or without any, only somebody else can have moved HEAD.
+    const { atWork, gitStart } = record
+    const headSeen = record.headSeen ?? (atWork && gitStart && headAndBranchOf(gitStart.refs))
+    const isMoved = gitEnd && headSeen !== undefined && headAndBranchOf(gitEnd.refs) !== headSeen
+    if (isMoved && !record.gitJobs) record.hasForeignCommits = true
     return { changedPaths: heldPaths.filter((path) => !gitEnd?.foreign.includes(path)), gitEnd }
   }
 

@@ -13,7 +13,10 @@ import type { LocalGateway } from '../local-gateway.ts'
 import type { OfSession } from './worktree-actions.ts'
 
 export interface SessionCopyDeps {
-  gateway: Pick<LocalGateway, 'activeSessionId' | 'getSessionWorkspaceTarget' | 'hydrateSessionWorkspaceContext'>
+  gateway: Pick<
+    LocalGateway,
+    'activeSessionId' | 'getSessionWorkspaceTarget' | 'hydrateSessionWorkspaceContext' | 'turnUndo'
+  >
   sshConnectionPool: Pick<SshConnectionPool, 'getConnectedManager'>
 }
 
@@ -86,10 +89,10 @@ export function createSessionCopyActions({ gateway, sshConnectionPool }: Session
         const now = request.files && (await previewRemoteWorktree(host, copy))
         if (now?.ok && !sameFiles(request.files!, now.files))
           return failure('changed_since_seen', '副本里的文件刚刚又有变化，没有应用：请等任务结束，核对后再应用')
-        return {
-          ...(await applyRemoteWorktree(host, { ...copy, message: `zolvar: 会话产出（${sessionId}）` })),
-          sessionId,
-        }
+        const answer = await applyRemoteWorktree(host, { ...copy, message: `zolvar: 会话产出（${sessionId}）` })
+        if (answer.commit) gateway.turnUndo.noteUserCommit('ssh', copy.wtPath)
+        if (answer.ok) gateway.turnUndo.noteUserCommit('ssh', answer.repoPath)
+        return { ...answer, sessionId }
       } catch (error) {
         return failure('apply_failed', messageOf(error))
       }

@@ -721,6 +721,27 @@ test.each(repositories)('what the user commits while a command uses git stays co
   ])
 })
 
+test('a commit beside a command that has nothing to do with git is not the command’s', async () => {
+  const { dir, git, commit, put, get, start } = openWorkspace('a repository')
+  commit('a.txt', 'b.txt')
+  const { begin, call, rollback } = start()
+  await begin()
+  const command = 'echo built > b.txt; touch ../begun; until [ -e ../go-on ]; do sleep 0.05; done'
+  const running = call('host.exec', { command })
+  await waitUntil(() => existsSync(join(dir, 'begun')))
+  put('a.txt', 'by the user')
+  git('commit', '-qm', 'of the user', 'a.txt')
+  writeFileSync(join(dir, 'go-on'), '')
+  await running
+  await call('undo.turn_finalize')
+  await rollback()
+  expect([git('log', '-1', '--format=%s'), get('a.txt'), get('b.txt')]).toEqual([
+    'of the user\n',
+    'by the user',
+    'start\n',
+  ])
+})
+
 test('the user takes back what he once allowed elsewhere, without allowing it again', async () => {
   const { dir, start } = openWorkspace('a folder')
   const { gateway, begin, call, rollback } = start()
