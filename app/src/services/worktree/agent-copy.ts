@@ -17,7 +17,7 @@ export const timeLimitOf = ({ repo }: Pick<Copy, 'repo'>) => ({
 const authorOf = ({ repo }: Copy) => (repo.kind === 'local' ? 'Zolvar Agent' : 'zolvar-agent')
 
 /** What the agent's own services keep in a session's copy; applied, it would land in the user's history. */
-const SESSION_FILES = ['/.gitignore', '/index.sqlite*', '/terminals/', '/tool-output/']
+const SESSION_FILES = ['/.gitignore', '/index.sqlite*', '/terminals/', '/tool-output/', '/AGENTS.md', '/agents-*']
 
 // `git worktree prune` would also forget the user's own worktrees on a disk that is not mounted.
 const FORGET = `forget() { quietly git worktree remove --force --force "$PWD/$wt" || true; }`
@@ -35,6 +35,24 @@ const IGNORE_COPIES = `
     } || true
   }`
 
+/*
+ * The project map is the project's own. Earlier versions kept one in each copy too, and committed it when that of the
+ * project was in the way of an apply: it leaves the branch again, unless the project has it from there.
+ */
+const HIDE_OWN_FILES = `
+  hide_own_files() {
+    own=$wt/.zolvar hidden=$wt/.zolvar/.gitignore
+    [ $# -gt 0 ] && [ ! -h "$own" ] && [ ! -h "$hidden" ] || return 0
+    [ ! -e "$hidden" ] || [ "$(head -n 1 "$hidden")" = "$1" ] || return 0
+    [ "$(cat "$hidden" 2> /dev/null)" != "$(printf '%s\\n' "$@")" ] || return 0
+    find_base
+    git -C "$wt" ls-files -- .zolvar | grep '^.zolvar/\\(AGENTS.md$\\|agents-\\)' | while IFS= read -r map; do
+      quietly git cat-file -e "HEAD:$map" || quietly git cat-file -e "$base:$map" ||
+        quietly git -C "$wt" rm --cached -- "$map"
+    done || true
+    mkdir -p "$own" && printf '%s\\n' "$@" > "$hidden"
+  }`
+
 const KEEP_IN_PROJECT = `${IGNORE_COPIES}
   [ $state = missing ] || exit 0
   ignore_copies
@@ -42,7 +60,7 @@ const KEEP_IN_PROJECT = `${IGNORE_COPIES}
   : > "$note"`
 
 // Below the top of a repository a copy would hold other files under the workspace's names.
-const ENSURE = `${FORGET} ${IGNORE_COPIES}
+const ENSURE = `${FORGET} ${IGNORE_COPIES} ${HIDE_OWN_FILES}
   base_ref=$1 checkout=$2 user=$3
   shift 3
   note_use() { [ -z "$user" ] || echo "$user" > "\${wt%/*}/${USED_NOTE}" || true; }
@@ -50,7 +68,10 @@ const ENSURE = `${FORGET} ${IGNORE_COPIES}
   [ "$place" = true ] || answer WT_NOT_TOP
   if [ $state = stray ] && quietly rmdir "$wt"; then state=missing; fi
   [ $state = missing ] || note_use
-  [ $state != live ] || answer WT_REUSED "$(cat "$admin/zolvar-base" 2> /dev/null)"
+  if [ $state = live ]; then
+    (hide_own_files "$@") || true
+    answer WT_REUSED "$(cat "$admin/zolvar-base" 2> /dev/null)"
+  fi
   [ $state = missing ] || answer $state
 
   ignore_copies
@@ -70,9 +91,7 @@ const ENSURE = `${FORGET} ${IGNORE_COPIES}
     began=$base
   fi
   printf %s "$began" > "$(git -C "$wt" rev-parse --absolute-git-dir)/zolvar-base"
-  if [ $# -gt 0 ] && [ ! -h "$wt/.zolvar" ] && [ ! -h "$wt/.zolvar/.gitignore" ] && [ ! -e "$wt/.zolvar/.gitignore" ]; then
-    mkdir -p "$wt/.zolvar" && printf '%s\\n' "$@" > "$wt/.zolvar/.gitignore"
-  fi
+  (hide_own_files "$@")
   note_use
   answer WT_CREATED "$base"`
 

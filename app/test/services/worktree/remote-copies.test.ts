@@ -123,6 +123,25 @@ test('a run that will go on is merged twice, and is reviewed with all of its wor
   expect([readFileSync(join(wtPath, 'a.txt'), 'utf8'), await listed()]).toEqual(['whole\n', []])
 })
 
+test('a project map that an earlier version has left in a copy is not in the way of an apply', async () => {
+  const { host, repoPath, wtPath, git, apply } = await repoOn(shellHost().session, tempDir())
+  const leaveMap = `mkdir -p .zolvar; echo map of $PWD > .zolvar/AGENTS.md; echo {} > .zolvar/agents-meta.json`
+  const listed = async () => (await previewRemoteWorktree(host, { wtPath })).files.map(({ path }) => path)
+  runScript(repoPath, leaveMap)
+  runScript(wtPath, `printf '%s\\n' /.gitignore /terminals/ > .zolvar/.gitignore; ${leaveMap}; echo work > a.txt`)
+  expect(await apply()).toMatchObject({ code: 'MERGE_FAILED', error: expect.stringContaining('.zolvar/AGENTS.md') })
+
+  await ensureRemoteWorktree(host, { repoPath, sessionId: 's' })
+  expect(await listed()).toEqual(['a.txt'])
+  expect(await apply()).toMatchObject({ code: 'MERGED' })
+  expect([await listed(), git('ls-files', '.zolvar'), readFileSync(join(repoPath, 'a.txt'), 'utf8')]).toEqual([
+    [],
+    '',
+    'work\n',
+  ])
+  expect(readFileSync(join(repoPath, '.zolvar/AGENTS.md'), 'utf8')).toBe(`map of ${repoPath}\n`)
+})
+
 test('an apply to another branch is asked about with the commits that would come along', async () => {
   const { host, repoPath, wtPath, commit, git } = await repoOn(shellHost().session, tempDir())
   const alongWith = async (sessionId: string) => {

@@ -45,7 +45,10 @@ export async function previewRemoteWorktree(
     : []
   if (outcome !== 'listed') return { ok: false, branch: '', files: [], error: '远端副本不是 git 工作树', ...place }
   const pending = parsePorcelainStatus(takeList(words).join('\0'))
-  const codes = new Map([...parseNameStatus(words.join('\0')), ...pending].map(({ path, status }) => [path, status]))
+  const committed = parseNameStatus(words.join('\0'))
+  const added = new Set(committed.flatMap(({ path, status }) => (status === 'A' ? path : [])))
+  const codes = new Map([...committed, ...pending].map(({ path, status }) => [path, status]))
+  for (const { path, status } of pending) if (status === 'D' && added.has(path)) codes.delete(path)
   const files = Array.from(codes, ([path, code]) => ({ code, path }))
   return { ok: true, branch, files, ...place, isSessionWorktree: true, commitsAlong: Number(commitsAlong) }
 }
