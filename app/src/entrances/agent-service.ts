@@ -94,6 +94,17 @@ export interface AgentServiceEvent {
   runEvent: AgentRunEvent
 }
 
+export interface StopRequest {
+  requestId?: string
+  sessionId?: string
+  reason?: string
+  /**
+   * From a phone that shows a turn of the window's own: the time of the last event that has reached it. A turn that began
+   * later is the next one, which nobody means to stop.
+   */
+  heardAt?: number
+}
+
 export interface TraceQuery {
   requestId?: string
   sessionId?: string
@@ -203,7 +214,11 @@ export class AgentService extends EventEmitter<{ event: [AgentServiceEvent] }> {
   }
 
   /** The request stays active until its executor completes it. */
-  stopTask({ requestId, sessionId, reason }: { requestId?: string; sessionId?: string; reason?: string }) {
+  stopTask({ requestId, sessionId = '', reason, heardAt }: StopRequest) {
+    if (!requestId && heardAt !== undefined) {
+      const shown = this.#mirrored.get(sessionId)
+      return this.#stopOtherTurn(shown && shown.createdAt <= heardAt ? sessionId : '')
+    }
     const request = requestId ? this.#active.get(requestId) : this.#toStopIn(sessionId)
     if (!request) return this.#stopOtherTurn(requestId ? '' : sessionId)
     if (!request.isHandedOver) {

@@ -1,6 +1,7 @@
 // Tasks from outside: their session, their events and their stop.
 import { expect, test } from 'vitest'
 import type { AgentServiceTaskCancel } from '../../src/agent/turn/agent-service-task.ts'
+import { claimSessionTurn } from '../../src/agent/turn/session-turns.ts'
 import { AgentService, type AgentServiceEvent } from '../../src/entrances/agent-service.ts'
 import { startCoreGateway } from '../fixtures/agent/core-gateway.ts'
 import { tempDir } from '../fixtures/files/temp-dir.ts'
@@ -56,7 +57,15 @@ test('reports become events until the task ends, and a stop reaches the session�
   expect(cancels).toEqual([{ requestId, sessionId, reason: '手机端停止' }])
   service.completeTask({ requestId, status: 'stopped' })
   service.rejectTask({ requestId: second.requestId })
-  // A turn of the window's own, which phones are only told of.
+  // A turn of the window's own, which phones are only told of. One that they have not heard of yet is not theirs to stop.
+  let stops = 0
+  using _turn = claimSessionTurn(sessionId, { asker: { kind: 'user' }, start() {}, stop: () => void stops++ })
+  service.progressTask({ requestId: '', sessionId, streamContent: 'mine' }, new AbortController().signal)
+  const { at } = events.pop()!
+  expect(service.stopTask({ requestId: '', sessionId, heardAt: at - 10_000 }).ok).toBe(false)
+  expect(stops).toBe(0)
+  expect(service.stopTask({ requestId: '', sessionId, heardAt: at }).ok).toBe(true)
+  expect(stops).toBe(1)
   service.completeTask({ requestId: '', sessionId, status: 'pending_apply' })
   expect(events.pop()).toMatchObject({ type: 'task.completed', unapplied: true })
 

@@ -1,5 +1,11 @@
 // Everything that a paired phone may ask for.
-import type { AgentService, AgentServiceTaskInput, TraceQuery, TranscriptionInput } from '../agent-service.ts'
+import type {
+  AgentService,
+  AgentServiceTaskInput,
+  StopRequest,
+  TraceQuery,
+  TranscriptionInput,
+} from '../agent-service.ts'
 
 export type PhoneCalls = ReturnType<typeof createPhoneCalls>
 
@@ -10,7 +16,7 @@ export function createPhoneCalls(service: AgentService) {
       service.getMessages(params.sessionId, params.limit),
     'trace.get': (params: TraceQuery) => service.getTrace(params),
     'task.submit': (params: AgentServiceTaskInput) => service.submitTask(params),
-    'task.stop': (params: { requestId?: string; sessionId?: string; reason?: string }) => service.stopTask(params),
+    'task.stop': (params: StopRequest) => service.stopTask(params),
     'settings.speech': (_params: object) => service.getSpeechSettings(),
     'speech.transcribe': (params: TranscriptionInput) => service.transcribeSpeech(params),
     'speech.synthesize': (params: { text: string }) => service.synthesizeSpeech(params),

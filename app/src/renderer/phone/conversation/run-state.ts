@@ -23,6 +23,8 @@ const NOTHING_YET: LiveRun = { trace: [], answer: '', typing: false }
 /** Their request ids by session. A turn that was begun in the window has an empty one. */
 const tasks = new Map<string, string>()
 let stopping = false
+/** Of the newest event, by the computer's clock. */
+let heardAt = 0
 let live = NOTHING_YET
 
 export const isTaskRunning = () => tasks.size > 0
@@ -32,10 +34,14 @@ export const isBehindOther = (sessionId: string, requestId: string) =>
   requestId !== '' && isRunningIn(sessionId) && tasks.get(sessionId) !== requestId
 export const liveRun = () => live
 
+export const noteHeard = (at: number) => {
+  heardAt = Math.max(heardAt, at)
+}
+
 /** That of the session in view, else the newest: never another one than the user is looking at. */
 export function taskToStop(shownSessionId: string) {
   const sessionId = tasks.has(shownSessionId) ? shownSessionId : ([...tasks.keys()].at(-1) ?? '')
-  return { sessionId, requestId: tasks.get(sessionId) }
+  return { sessionId, requestId: tasks.get(sessionId), heardAt }
 }
 
 export function renderRunState() {

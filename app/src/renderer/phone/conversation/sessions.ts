@@ -11,7 +11,7 @@ import { type AnswerOf, call } from '../link/connection.ts'
 import { attachHistoricalTraces } from '../trace/stored-traces.ts'
 import { ttsStop } from '../voice/read-aloud.ts'
 import { clearMessages, renderMessages } from './messages.ts'
-import { forgetProgress, isRunningIn, liveRun, noteTask, showProgress } from './run-state.ts'
+import { forgetProgress, isRunningIn, liveRun, noteHeard, noteTask, showProgress } from './run-state.ts'
 
 const SESSIONS_LIMIT = 50
 const MESSAGES_LIMIT = 500
@@ -74,6 +74,7 @@ export function scheduleSessionListRefresh() {
 async function readLiveTrace(sessionId: string, overtaken: AbortSignal) {
   const record = await call('trace.get', { sessionId }).catch(() => null)
   if (overtaken.aborted || !record || !('live' in record)) return
+  noteHeard(record.createdAt)
   if (!isRunningIn(sessionId)) noteTask(sessionId, record.requestId)
   showProgress(record, !liveRun().trace.length)
 }

@@ -17,6 +17,7 @@ import {
   isBehindOther,
   isRunningIn,
   liveRun,
+  noteHeard,
   noteTask,
   showProgress,
 } from './run-state.ts'
@@ -92,6 +93,7 @@ export function handleEvent(event: PhoneEvent) {
     return renderMessages()
   }
   if (!event.type) return // meant for the window's pages in a browser, which share this socket
+  noteHeard(event.at)
   const sessionId = event.sessionId ?? shownSessionId()
   if (!event.ofPeer) showSession(shownSessionId() || sessionId)
   const viewing = sessionId === shownSessionId()
