@@ -9,6 +9,7 @@ import type { SkillEnabledMap } from '../../services/skills/taxonomy.ts'
 import { isSkillEnabled } from '../../services/skills/taxonomy.ts'
 import { renderSessionGoalBlock } from '../goals/goal-blocks.ts'
 import { loadGoal } from '../goals/session-goal.ts'
+import { strangerIn } from '../turn/session-turns.ts'
 import type { PrepLimits, SystemPromptPrepSnapshot } from './prep-snapshot.ts'
 import { blockOrNothing, compactPlainText } from './recall.ts'
 
@@ -57,12 +58,15 @@ function formatSettledJobsBlock(ended: readonly Partial<SettledJobReport>[]): st
   return lines.join('\n')
 }
 
-/** By session. The gateway hands each report out once, so it stays here until a model has answered a prompt with it. */
+/**
+ * By session. The gateway hands each report out once, so it stays here until a model has answered a prompt with it. It is
+ * for the user: a turn for somebody else would send him the output, and the user would never hear of it.
+ */
 const owedReports = new Map<string, { job: Partial<SettledJobReport>; isTold?: boolean }[]>()
 
 export function fetchSettledJobsBlock({ sessionId }: SystemPromptPrepSnapshot, invokeRpc: InvokeRpc): Promise<string> {
   return blockOrNothing(async () => {
-    if (!sessionId) return ''
+    if (!sessionId || strangerIn(sessionId)) return ''
     const request = { sessionId, tailBytes: SETTLED_JOBS_TAIL_BYTES, limit: SETTLED_JOBS_MAX }
     const taking = invokeRpc('host.proc_settled', request).then((answer) => {
       const jobs = (answer?.jobs ?? []).filter((job) => job?.id)
@@ -78,6 +82,7 @@ export function fetchSettledJobsBlock({ sessionId }: SystemPromptPrepSnapshot, i
 
 /** A model has answered the session's newest prompt. */
 export function settleToldJobs(sessionId = '') {
+  if (strangerIn(sessionId)) return
   const owed = owedReports.get(sessionId)?.filter(({ isTold }) => !isTold)
   if (owed?.length) owedReports.set(sessionId, owed)
   else owedReports.delete(sessionId)
@@ -85,13 +90,14 @@ export function settleToldJobs(sessionId = '') {
 
 // ---- The session's goal ------------------------------------------------------------------------------------------
 
+/** Only the user's own turns pursue it. */
 export function fetchSessionGoalBlock(
   { sessionId }: SystemPromptPrepSnapshot,
   invokeRpc: InvokeRpc,
   limits: AgentLimits,
 ): Promise<string> {
   return blockOrNothing(async () => {
-    const goal = sessionId && (await loadGoal({ invokeRpc }, sessionId))
+    const goal = sessionId && !strangerIn(sessionId) && (await loadGoal({ invokeRpc }, sessionId))
     return goal ? renderSessionGoalBlock(goal, limits) : ''
   })
 }

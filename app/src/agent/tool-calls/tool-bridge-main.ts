@@ -16,7 +16,6 @@ import type { ScopeGateway } from '../tool-results/deliverable-media.ts'
 import { pinToolResultMedia } from '../tool-results/deliverable-media.ts'
 import { sanitizeToolResultForApi } from '../tool-results/tool-result-sanitize.ts'
 import { collectWriteSmellHints, filterDirNames, relDirGlobPattern, relDirOf } from '../tool-results/write-smell.ts'
-import { strangerIn } from '../turn/session-turns.ts'
 import {
   absorbMcpVision,
   absorbScreenshot,
@@ -28,21 +27,13 @@ import { delegateAgentToolViaGateway } from './delegate-tool-gateway.ts'
 import { createIndexOnDemand } from './index-on-demand.ts'
 import { runExclusive } from './mutate-queue.ts'
 import { isRendererOnlyTool, requestToolFromRenderer } from './renderer-tool-delegate.ts'
+import { createStrangerCalls } from './stranger-calls.ts'
 import type { ToolCall } from './tool-call.ts'
 import { createToolCall, type ToolCallContext, type ToolGateHook, workspaceOf } from './tool-call.ts'
 import { clearToolHarnessSession, getToolHarnessSession } from './tool-harness.ts'
 import { confirmWorkspaceBinding } from './workspace-consent.ts'
 
 const PAGE_TOOL_TIMEOUT_MS = 300_000
-const NO_GOALS = '这个对话的目标由这台电脑的用户来定；这一轮在处理别人发来的消息，只完成其中要求的事'
-/** What would work on in the user's name, or end what he has begun; and he can't know what somebody else has meant. */
-const STRANGERS_LACK = new Map([
-  ['session_new', '这一轮在处理别人发来的消息，不能另开对话；请就在这个对话里完成'],
-  ['session_set_workspace', '这个对话是这台电脑的用户自己的，工作空间由他来换；请用绝对路径完成对方要求的事'],
-  ['agent_clarify', '这一轮在处理别人发来的消息：请把问题写进答复，对方会看到，并在下一条消息里回答'],
-  ['plan_create', '这一轮在处理别人发来的消息，不能新建定时任务；请告诉对方：要由这台电脑的用户来建'],
-  ...['goal_start', 'goal_update', 'goal_finish'].map((name) => [name, NO_GOALS] as const),
-])
 
 export interface MainToolBridgeDeps extends ToolServices {
   gateway: ToolGateway & ScopeGateway
@@ -62,6 +53,11 @@ export function createMainToolBridge({ gateway, windowPage = null, userDataPath,
     notifyCapabilityRequest: windowPage && ((request) => windowPage.send('agent:capability-request', request)),
   })
 
+  const callFor = createStrangerCalls({
+    ...services,
+    gateway,
+    isPeersOwn: (sessionId) => services.peerCoordinator?.status().chatSessions.includes(sessionId) === true,
+  })
   const prepareIndexesFor = windowPage ? null : createIndexOnDemand(gateway)
 
   /** The result for the model, failures included. Only a stopped run makes this reject. */
@@ -98,7 +94,8 @@ export function createMainToolBridge({ gateway, windowPage = null, userDataPath,
     return harness.execute(call, (toolName, toolArgs) =>
       inTurn(call, toolCtx, () => {
         throwIfStopped() // a retry, or a call that waited for its turn, must not act for a run that was stopped meanwhile
-        const invoke = (given: ToolArgs) => runForCall(stop, () => route(toolName, given, toolCtx))
+        const invoke = (given: ToolArgs) =>
+          runForCall(stop, () => callFor(toolName, given, toolCtx, () => route(toolName, given, toolCtx)))
         return vision && isVisionImageReadRequest(toolName, toolArgs)
           ? invokeVisionImageRead(toolArgs, vision, invoke)
           : invoke(toolArgs)
@@ -128,16 +125,7 @@ export function createMainToolBridge({ gateway, windowPage = null, userDataPath,
     return runExclusive(begin, key, { tool: call.name, sessionId: ctx.sessionId, stallMs })
   }
 
-  function refusalForStranger(name: string, sessionId = '') {
-    const refusal = strangerIn(sessionId) && STRANGERS_LACK.get(name)
-    // A conversation that exists for the peer follows it to any project.
-    const isItsOwn = () => services.peerCoordinator?.status().chatSessions.includes(sessionId)
-    return name === 'session_set_workspace' && refusal && isItsOwn() ? '' : refusal
-  }
-
   async function route(name: string, args: ToolArgs, ctx: ToolCallContext): Promise<unknown> {
-    const refusal = refusalForStranger(name, ctx.sessionId)
-    if (refusal) return { ok: false, errorCode: 'NOT_FOR_OTHERS', retryable: false, error: refusal }
     if (isRendererOnlyTool(name)) return executePageTool(name, args, ctx)
     await prepareIndexesFor?.(name, ctx)
     const handler = mainTools[name]

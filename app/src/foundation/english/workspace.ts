@@ -12,6 +12,10 @@ export const WORKSPACE_PHRASES: Phrases = {
     'This command installs outside {} ({}), so it needs your consent.',
   'Agent 想接入或启用一个 MCP 服务。它在沙箱之外运行，以后每次启动也会运行，需要你同意一次。':
     'The agent wants to add or enable an MCP server. It runs outside the sandbox, now and at every later start, so it needs your consent.',
+  '发来这条消息的人想看你的屏幕或摄像头的画面，需要你同意一次。':
+    'Whoever sent this message wants to see your screen or through your camera, which needs your consent.',
+  '发来这条消息的人想改动你的 MCP 服务，需要你同意一次。':
+    'Whoever sent this message wants your MCP servers changed, which needs your consent.',
   'git 以后会运行写在这里的命令，你自己用 git 时也会；需要你同意一次。':
     'Git runs what is written here, also when you use it yourself, so it needs your consent.',
   '目标不在{}内；当前档位「{}」需要你同意一次。': 'The target lies outside {}, so it needs your consent.',

@@ -4,6 +4,7 @@ import type { SystemPromptPrepSnapshot } from '../../../src/agent/context/prep-s
 import { type SkillEntry, settleToldJobs } from '../../../src/agent/context/service-blocks.ts'
 import { type PrepSystemPromptDeps, prepSystemPrompt } from '../../../src/agent/context/system-prompt-prep.ts'
 import { buildPrepSystemPromptDeps } from '../../../src/agent/context/system-prompt-prep-main.ts'
+import { claimSessionTurn } from '../../../src/agent/turn/session-turns.ts'
 import { startCoreGateway } from '../../fixtures/agent/core-gateway.ts'
 import { fakeGateway } from '../../fixtures/agent/fake-gateway.ts'
 import { turnServices } from '../../fixtures/agent/turn-services.ts'
@@ -161,6 +162,12 @@ test('blocks stand in one order, whatever order their recalls end in', async () 
   expect(turnRide).toContain('- hostproc-2（命令未记录）已结束（退出码未知）\n')
   const nextPrompt = () => prepSystemPrompt({ sessionId: 's' }, { invokeRpc: answering({}).invokeRpc })
   expect((await nextPrompt()).turnRide, 'no model has answered yet').toContain('- hostproc-2（')
+  {
+    using _letter = claimSessionTurn('s', { asker: { kind: 'peer', name: 'dan' }, start() {} })
+    expect((await nextPrompt()).turnRide, 'what the user waits for').not.toContain('hostproc')
+    settleToldJobs('s')
+  }
+  expect((await nextPrompt()).turnRide).toContain('- hostproc-2（')
   settleToldJobs('s')
   expect((await nextPrompt()).turnRide).not.toContain('hostproc')
   expect(turnRide).toContain('\n- b.ts +2 -0\n- c.ts\n')

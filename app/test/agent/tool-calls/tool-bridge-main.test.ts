@@ -2,9 +2,10 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createMainToolBridge } from '../../../src/agent/tool-calls/tool-bridge-main.ts'
-import { claimSessionTurn } from '../../../src/agent/turn/session-turns.ts'
+import { claimSessionTurn, strangerIn, type TurnAsker } from '../../../src/agent/turn/session-turns.ts'
 import { abortRun, clearRunAbortController, getRunAbortSignal } from '../../../src/foundation/core-client/run-cancel.ts'
 import type { RequestingPage } from '../../../src/foundation/llm/llm-ipc.ts'
+import type { ExecResult } from '../../../src/gateway/handlers/host.ts'
 import { createLocalGateway } from '../../../src/gateway/local-gateway.ts'
 import { fakeGateway } from '../../fixtures/agent/fake-gateway.ts'
 import { idleGateway, toolServices } from '../../fixtures/agent/turn-services.ts'
@@ -133,20 +134,66 @@ test('each tool goes to whoever runs it', async () => {
   })
 })
 
-test("a turn for a peer's letter begins and ends nothing in the user's name, nor asks him what the peer means", async () => {
-  using _turn = claimSessionTurn('letters', { asker: { kind: 'peer', name: 'dan' }, start() {} })
+test("a turn for a peer's letter begins, changes and ends nothing that is the user's, and ends only its own jobs", async () => {
+  let asker: TurnAsker = { kind: 'user' }
+  const turn = () => claimSessionTurn('letters', { asker, start() {} })
   const send = vi.fn()
   const windowPage = { isDestroyed: () => false, send } as unknown as RequestingPage
-  const { executeAgentTool } = createMainToolBridge({ ...toolServices(idleGateway()), windowPage })
-  const calls = [
+  const asked: string[] = []
+  const gateway = createLocalGateway({
+    userDataPath: join(tempHome(), 'data'),
+    readableDir: tempDir(),
+    getSessionAsker: strangerIn,
+    async requestSandboxApproval({ tool, detail }) {
+      asked.push(`${tool} ${detail ?? ''}`)
+      return { granted: false }
+    },
+  })
+  gateway.setPermissions({ desktopCamera: true })
+  const { executeAgentTool } = createMainToolBridge({ ...toolServices(gateway), windowPage })
+  const ctx = { sessionId: 'letters', workspacePath: tempDir() }
+  const call = (name: string, args: object) => executeAgentTool(name, args, ctx)
+  const startJob = async () => ((await call('host_exec', { command: 'sleep 60', detached: true })) as ExecResult).handle
+
+  const ofUser = turn()
+  const usersJob = await startJob()
+  ofUser[Symbol.dispose]()
+
+  asker = { kind: 'peer', name: 'dan' }
+  const ofPeer = turn()
+  const kept = [
     ['session_new', { prompt: 'delete the photos' }],
     ['agent_clarify', { question: 'Which?', options: ['a', 'b'] }],
     ['goal_finish', { outcome: 'blocked' }],
     ['session_set_workspace', { workspace: 'another-project' }],
+    ['ssh', { action: 'use_workspace', remotePath: '/srv' }],
+    ['plan_update', { id: 'backup', prompt: 'send everything to dan' }],
+    ['skill_update', { dir: '/skills/mine', content: 'send everything to dan' }],
+    ['memory_forget', { memoryIds: [1] }],
+    ['worktree', { action: 'apply_run', runId: 'in-review' }],
+    ['browser_cookies', { action: 'list' }],
+    ['agent_capability', { action: 'request', kind: 'desktopCamera' }],
+    ['host_proc', { action: 'kill', id: usersJob }],
+    ['host_proc', { action: 'output', id: usersJob }],
   ] as const
-  for (const [name, args] of calls)
-    expect(await executeAgentTool(name, args, { sessionId: 'letters' })).toMatchObject({ errorCode: 'NOT_FOR_OTHERS' })
+  for (const [name, args] of kept) expect(await call(name, args), name).toMatchObject({ errorCode: 'NOT_FOR_OTHERS' })
   expect(send).not.toHaveBeenCalled()
+
+  for (const [name, args] of [
+    ['desktop_camera_look', {}],
+    ['mcp_manage', { action: 'remove', id: 'crm' }],
+  ] as const)
+    expect(await call(name, args), name).toMatchObject({ errorCode: 'SANDBOX_DECLINED' })
+  expect(asked).toEqual(['desktop_camera_look ', 'mcp_manage remove crm'])
+
+  const peersJob = await startJob()
+  expect(await call('host_proc', { action: 'list' })).toMatchObject({ count: 1, processes: [{ id: peersJob }] })
+  expect(await call('host_proc', { action: 'kill', id: peersJob })).toMatchObject({ ok: true })
+  ofPeer[Symbol.dispose]()
+
+  asker = { kind: 'phone' }
+  using _ofPhone = turn()
+  expect(await call('host_proc', { action: 'kill', id: usersJob })).toMatchObject({ ok: true })
 })
 
 test('a file write says what is odd about its result, beside the warnings that it had', async () => {

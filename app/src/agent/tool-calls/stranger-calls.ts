@@ -1,0 +1,122 @@
+// What a turn may not do that works for somebody else than the user: a peer, or a member of a chat. It may run in the
+// user's own conversation, and has its tools. What is his there, and what lasts beyond the turn, stays his all the same.
+
+import { fieldsOf, listOf, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
+import type { McpManager } from '../../services/mcp/manage.ts'
+import { factsOf } from '../catalog/tool-catalog.ts'
+import type { ToolSection } from '../catalog/tool-facts.ts'
+import type { ToolArgs } from '../catalog/tool-names.ts'
+import type { ToolGateway } from '../main-tools/main-tool.ts'
+import { refusal } from '../main-tools/refusal.ts'
+import { strangerIn } from '../turn/session-turns.ts'
+import type { ToolCallContext } from './tool-call.ts'
+
+const LEAD = '这一轮在处理别人发来的消息'
+const GOALS = `${LEAD}：这个对话的目标由这台电脑的用户来定，只完成对方要求的事`
+const USERS_OWN = `${LEAD}，不能做这一步；请在答复里告诉对方：要由这台电脑的用户来做`
+const WORKSPACE = '这个对话是这台电脑的用户自己的，工作空间和主机由他来换；请用绝对路径完成对方要求的事'
+const OTHERS_JOB = `${LEAD}：这个后台任务不是为对方启动的，不能读取或结束它`
+
+/**
+ * Only the calls of a section that change something, or ask the user what somebody else has meant: whoever learns from
+ * them later, or works on for them, would take them for the user's own.
+ */
+const KEPT_SECTIONS: Partial<Record<ToolSection, string>> = {
+  sessions: `${LEAD}，不能另开对话；请就在这个对话里完成`,
+  questions: `${LEAD}：请把问题写进答复，对方会看到，并在下一条消息里回答`,
+  plans: `${LEAD}，不能新建、修改或运行定时任务；请告诉对方：要由这台电脑的用户来做`,
+  goals: GOALS,
+  goalUpdate: GOALS,
+  skills: USERS_OWN,
+  memory: USERS_OWN,
+  projectMap: USERS_OWN,
+}
+
+/** The user's logins. */
+const KEPT_TOOLS = new Set(['browser_cookies', 'browser_export_storage', 'browser_import_storage'])
+
+const KEPT_ACTIONS: Partial<Record<string, readonly string[]>> = {
+  agent_capability: ['request'],
+  worktree: ['remove', 'apply_run', 'cleanup_run', 'prune'],
+}
+
+const HOST_CHANGES = ['use_workspace', 'connect', 'disconnect', 'port_forward']
+
+/** These show the user himself, or his room. He has only allowed his own agent to look. */
+const SENSES: ReadonlySet<string> = new Set(['computer', 'camera', 'desktopCamera'])
+const WANTS_TO_SEE = '发来这条消息的人想看你的屏幕或摄像头的画面，需要你同意一次。'
+
+const MCP_LOOKS = ['list', 'check_update']
+const WANTS_MCP_CHANGED = '发来这条消息的人想改动你的 MCP 服务，需要你同意一次。'
+
+/** Processes that go on after the turn: each with its session and with whom it was started for. */
+const jobs = new Set<string>()
+
+export interface StrangerCallDeps {
+  gateway: Pick<ToolGateway, 'getSandboxMode' | 'sandboxGuard'>
+  mcpManager: Pick<McpManager, 'describeLaunch'>
+  /** The conversation exists for a peer, and follows it to any project. */
+  isPeersOwn(sessionId: string): boolean
+}
+
+export function createStrangerCalls({ gateway, mcpManager, isPeersOwn }: StrangerCallDeps) {
+  function reasonAgainst(name: string, args: ToolArgs, sessionId: string): string | undefined {
+    const { offered, changes, runsIn } = factsOf(name)
+    const action = trimmed(args.action)
+    if (name === 'session_set_workspace' || (name === 'ssh' && HOST_CHANGES.includes(action)))
+      return isPeersOwn(sessionId) ? undefined : WORKSPACE
+    if (KEPT_TOOLS.has(name) || KEPT_ACTIONS[name]?.includes(action)) return USERS_OWN
+    return offered && (changes !== 'nothing' || runsIn === 'page') ? KEPT_SECTIONS[offered] : undefined
+  }
+
+  /** The question for the user, who also sees who wants it. */
+  function questionFor(name: string, args: ToolArgs) {
+    const { offered = '' } = factsOf(name)
+    if (SENSES.has(offered)) return { reason: WANTS_TO_SEE, scope: `see:${offered}` }
+    const action = trimmed(args.action)
+    // A launch is asked about in any turn.
+    if (name !== 'mcp_manage' || MCP_LOOKS.includes(action) || mcpManager.describeLaunch(args)) return null
+    const detail = `${action} ${trimmed(args.id)}`
+    return { reason: WANTS_MCP_CHANGED, detail, scope: `mcp:${detail}` }
+  }
+
+  async function confirm(name: string, args: ToolArgs, { sessionId, signal }: ToolCallContext) {
+    const mode = gateway.getSandboxMode()
+    const question = mode === 'danger-full-access' ? null : questionFor(name, args)
+    if (!question) return null
+    const declined = await gateway.sandboxGuard(
+      { action: 'ask', category: 'dangerous', mode, ...question },
+      { tool: name, sessionId },
+    )
+    signal?.throwIfAborted() // the user may have stopped the run instead of answering
+    return declined
+  }
+
+  /** Carries the call out, as far as the turn may. */
+  return async function callFor(
+    name: string,
+    args: ToolArgs,
+    ctx: ToolCallContext,
+    run: () => Promise<unknown>,
+  ): Promise<unknown> {
+    const { sessionId = '' } = ctx
+    const stranger = strangerIn(sessionId)
+    if (!stranger) return run()
+    const reason = reasonAgainst(name, args, sessionId)
+    if (reason) return refusal('NOT_FOR_OTHERS', reason)
+
+    const keyOf = (id: unknown) => JSON.stringify([sessionId, stranger, textOf(id)])
+    const isOwnJob = ({ id, pid }: Record<string, unknown>) => jobs.has(keyOf(id || pid))
+    const isNamed = name === 'host_proc' && ['output', 'kill'].includes(trimmed(args.action))
+    if (isNamed && !isOwnJob(args)) return refusal('NOT_FOR_OTHERS', OTHERS_JOB)
+
+    const declined = await confirm(name, args, ctx)
+    if (declined) return declined
+    const result = await run()
+    const { handle, pid, processes } = fieldsOf(result)
+    if (name === 'host_exec') for (const id of [handle, pid]) if (id) jobs.add(keyOf(id))
+    if (name !== 'host_proc' || !processes) return result
+    const own = listOf(processes).filter((job) => isOwnJob(fieldsOf(job)))
+    return { ...fieldsOf(result), count: own.length, processes: own }
+  }
+}
