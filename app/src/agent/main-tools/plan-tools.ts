@@ -1,6 +1,7 @@
 // The tools with which the model manages the user's plans. Each takes the way that the window takes for the same action.
 
 import { codeOf, fieldsOf, listOf, messageOf, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
+import { zolvarDefaultWorkspaceDir } from '../../foundation/home/agent-home.ts'
 import { type ChangeFields, changeReceipt, fingerprintJson } from '../../foundation/home/change-receipt.ts'
 import { keepRecord } from '../../foundation/home/kept-record.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
@@ -104,7 +105,7 @@ export function createPlansHandlers(deps: MainToolDeps): MainToolHandlers {
   const createPlan: MainToolHandler = async (args, { sessionId, modelRoute, model, workspacePath }) => {
     if (!plansCreateFromText) return { error: NO_STORE }
     const { name, rrule, onceAt, prompt, todos, skillIds, goal } = args
-    const workspace = trimmed(args.workspace) || (goal && workspacePath)
+    const workspace = trimmed(args.workspace) || (goal && (workspacePath || zolvarDefaultWorkspaceDir()))
     const structured = { name, rrule, onceAt, prompt, todos, skillIds, goal, workspace }
     try {
       const request = { text: descriptionOf(args), skillIds: listOf(skillIds).map(textOf), structured }

@@ -46,8 +46,11 @@ export interface PlanRecord extends GoalHolder {
   skillIds: string[]
   model: string
   modelRoute: string
-  /** `isChat`: a conversation of the user's. It keeps its workspace, and the plan works there. */
-  deliver: { type: 'session'; sessionId: string; isChat?: true }
+  /**
+   * `isChat`: a conversation of the user's. It keeps its workspace, and the plan works there. `project` is where that was
+   * when it was last seen: the user may delete it, and the plan stays.
+   */
+  deliver: { type: 'session'; sessionId: string; isChat?: true; project?: string }
   /** Empty: that of its chat, or the one that is open when it runs. */
   workspace: string
   runState: PlanRunState | null
@@ -81,9 +84,10 @@ const textsOf = (raw: unknown, max: number) => listOf(raw).map(trimmed).filter(B
 
 /** With `sessionId` alone, a chat has asked for the plan. */
 function normalizeDeliver({ deliver, sessionId }: Record<string, unknown>): PlanRecord['deliver'] {
-  const { sessionId: stored, isChat } = fieldsOf(deliver)
+  const { sessionId: stored, isChat, project } = fieldsOf(deliver)
   const id = trimmed(stored || sessionId)
-  return { type: 'session', sessionId: id, ...(id && (isChat || !stored) ? { isChat: true } : {}) }
+  if (!id || (stored && !isChat)) return { type: 'session', sessionId: id }
+  return { type: 'session', sessionId: id, isChat: true, ...(trimmed(project) && { project: trimmed(project) }) }
 }
 
 function normalizeRunState(raw: unknown): PlanRunState | null {

@@ -1,6 +1,7 @@
 // A plan's chat session, in which every run is one turn: a user turn when it begins, an answer when it has ended.
 import { packMessageMeta } from '../../foundation/messages/message-meta.ts'
 import type { AgentLimits } from '../../foundation/settings/agent-limits-schema.ts'
+import { projectWorkspacePath } from '../../foundation/workspace/target.ts'
 import type { GatewayCaller } from '../../gateway/methods.ts'
 import { bindSessionWorkspace, isReusableSessionRow } from '../../gateway/session-workspace-bind.ts'
 import { renderEvidenceBlock } from '../goals/goal-blocks.ts'
@@ -50,20 +51,24 @@ export function assistantReplyText({ interrupted, aborted, ok, content, error }:
 export function createPlanSessions({ gateway, plansStore, warn }: PlanSessionDeps) {
   /** The plan with a session that can be written to. One that was deleted or archived is replaced, never revived. */
   async function ensurePlanSession(plan: PlanRecord): Promise<PlanRecord> {
-    const { workspace, name } = plan
-    const boundId = plan.deliver.sessionId
+    const { name, deliver: bound } = plan
+    const { sessionId: boundId, isChat } = bound
     const row = boundId ? await gateway.invokeRpc('memory.session_get', { sessionId: boundId }) : null
+    const project = isChat && ((row ? projectWorkspacePath(row.workspacePath) : bound.project) || undefined)
+    const bindTo = (deliver: PlanRecord['deliver']) =>
+      plansStore.update(plan.id, () => ({ deliver })) ?? { ...plan, deliver }
     if (isReusableSessionRow(row)) {
-      if (workspace && !plan.deliver.isChat && row?.workspacePath !== workspace)
-        await bindSessionWorkspace(gateway, boundId, workspace)
+      if (isChat) return project === bound.project ? plan : bindTo({ ...bound, project })
+      if (plan.workspace && row?.workspacePath !== plan.workspace)
+        await bindSessionWorkspace(gateway, boundId, plan.workspace)
       return plan
     }
+    const workspace = plan.workspace || project
     const fields = { title: planSessionTitle(plan), workspacePath: workspace || null }
     const { id: sessionId } = await gateway.invokeRpc('memory.session_create', fields)
     if (workspace) await bindSessionWorkspace(gateway, sessionId, workspace)
     if (boundId) warn(`计划绑定会话已${row ? '归档' : '失联'}，已重建: ${name} (${boundId} → ${sessionId})`)
-    const deliver = { type: 'session' as const, sessionId }
-    return plansStore.update(plan.id, () => ({ deliver })) ?? { ...plan, deliver }
+    return bindTo({ ...bound, sessionId, project })
   }
 
   /**

@@ -8,6 +8,7 @@ import { loadGoal, pauseGoal } from '../../../src/agent/goals/session-goal.ts'
 import { createMainToolHandlers } from '../../../src/agent/main-tools/registry.ts'
 import { type PlanRecord, zonedTimeText } from '../../../src/agent/plans/plan-record.ts'
 import { createPlanSessions } from '../../../src/agent/plans/plan-session.ts'
+import { zolvarDefaultWorkspaceDir } from '../../../src/foundation/home/agent-home.ts'
 import { AGENT_LIMITS_DEFAULTS, saveAgentLimitsToDisk } from '../../../src/foundation/settings/agent-limits.ts'
 import { bootHeadless } from '../../../src/headless/boot.ts'
 import { createLogger } from '../../../src/headless/log.ts'
@@ -26,10 +27,14 @@ async function startSession() {
   const { id: sessionId } = await gateway.invokeRpc('memory.session_create', { workspacePath })
   const plansCreateFromText = boot.plans?.createFromText
   const tools = createMainToolHandlers({ ...boot.toolServices, plansCreateFromText, gateway, userDataPath: userData })
-  const call = async (name: string, args = {}, folder = workspacePath) =>
-    (await tools[name]!(args, { sessionId, workspacePath: folder, userDataPath: userData })) as Record<string, unknown>
-  const sessions = createPlanSessions({ gateway, plansStore: boot.plans!.plansStore, warn: log.warn })
-  return { gateway, sessions, sessionId, workspacePath, call }
+  const call = async (name: string, args = {}, folder = workspacePath, chat = sessionId) =>
+    (await tools[name]!(args, { sessionId: chat, workspacePath: folder, userDataPath: userData })) as Record<
+      string,
+      unknown
+    >
+  const { plansStore } = boot.plans!
+  const sessions = createPlanSessions({ gateway, plansStore, warn: log.warn })
+  return { gateway, plansStore, sessions, sessionId, workspacePath, call }
 }
 
 test('a goal finishes only on passed runs of the commands that it now declares', async () => {
@@ -120,4 +125,29 @@ test('the model makes, changes, switches and deletes plans', async () => {
   expect(readFileSync(String(note).split('保留在 ')[1]!, 'utf8')).toContain('"prompt": "p"')
   expect(await call('plan_delete', { id })).toMatchObject({ note: expect.stringContaining('什么都没有删除') })
   expect(await call('plan_run', { id })).toMatchObject({ errorCode: 'PLAN_NOT_FOUND' })
+})
+
+test('a plan outlives its conversation, and works on in the same project whatever else is open', async () => {
+  const { gateway, plansStore, sessions, sessionId, workspacePath, call } = await startSession()
+  const { id: withoutProject } = await gateway.invokeRpc('memory.session_create', {})
+  const planOf = async (chat: string, args: object) => (await call('plan_create', args, workspacePath, chat)).plan
+  const daily = { prompt: 'p', rrule: 'FREQ=DAILY' }
+  const ofProject = (await planOf(sessionId, daily)) as PlanRecord
+  const ofNone = (await planOf(withoutProject, daily)) as PlanRecord
+  const placesAfter = async (end: 'memory.session_archive' | 'memory.session_delete') => {
+    const places = []
+    for (const { id } of [ofProject, ofNone]) {
+      const { deliver } = plansStore.get(id)!
+      await gateway.invokeRpc(end, { sessionId: deliver.sessionId, archived: true })
+      const moved = await sessions.ensurePlanSession(plansStore.get(id)!)
+      expect(moved.deliver.sessionId).not.toBe(deliver.sessionId)
+      places.push(await sessions.workspaceOfRun(moved))
+    }
+    return places
+  }
+  expect(await placesAfter('memory.session_archive')).toEqual([workspacePath, ''])
+  expect(await placesAfter('memory.session_delete')).toEqual([workspacePath, ''])
+
+  const goal = await call('plan_create', { prompt: 'p', goal: { objective: 'o', checks: [] } }, '')
+  expect(goal.plan).toMatchObject({ workspace: zolvarDefaultWorkspaceDir() })
 })
