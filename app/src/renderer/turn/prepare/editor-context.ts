@@ -18,6 +18,9 @@ export interface EditorFocus extends EditorContext {
   artifactPath: string | null
 }
 
+/** Of a turn for a peer: what the user has open or selected is not for that machine, nor what its "here" means. */
+export const NO_FOCUS: EditorFocus = { activeFilePath: null, selection: null, artifactPath: null }
+
 export function editorFocusOf(sessionId: string): EditorFocus {
   const editor = sessionId === currentSessionId ? getMonacoEditorContext() : { activeFilePath: null, selection: null }
   return { ...editor, artifactPath: getSelectedArtifactPath(sessionId) }

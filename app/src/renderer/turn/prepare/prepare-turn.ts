@@ -16,6 +16,7 @@ import { isChatImagePart } from '../../../foundation/llm/outbound-images.ts'
 import { estimateToolsTokens } from '../../../foundation/llm/token-estimate.ts'
 import { getAgentLimits } from '../../../foundation/settings/agent-limits.ts'
 import { isRemoteWorkspacePath } from '../../../foundation/workspace/target.ts'
+import { peerWordsIn } from '../../../services/peer/letters.ts'
 import type { PreparedUserContent } from '../../composer/attachments/outgoing-content.ts'
 import { modelSupportsMultimodal, resolveComposerModelForSend } from '../../composer/model-pick/resolve-model.ts'
 import { gatewayCall } from '../../core/gateway.ts'
@@ -41,7 +42,7 @@ import { buildAgentTools } from './agent-tools.ts'
 import { agentPrepStepDone, agentPrepStepStart, initAgentPrepSteps } from './checklist.ts'
 import { buildCompletionMessages, getSessionContextHelpers } from './completion-messages.ts'
 import type { EditorFocus } from './editor-context.ts'
-import { editorFocusOf } from './editor-context.ts'
+import { editorFocusOf, NO_FOCUS } from './editor-context.ts'
 import { buildSystemMessage } from './system-message.ts'
 
 export interface PreparedTurn {
@@ -76,7 +77,7 @@ export async function prepareTurn(
   updateTurnMeta(turn, modelMeta(pick))
   if (prepared.hasImages && !modelSupportsMultimodal(model, route)) throw noVisionError(model)
 
-  const focus = editorFocusOf(sessionId)
+  const focus = peerWordsIn(recallQuery) === null ? editorFocusOf(sessionId) : NO_FOCUS
   const taskTier = inferTaskTier(recallQuery, focus)
   const staysInLoop = prepared.hasImages || Boolean(turn.agentServiceRequestId)
   const tools = buildAgentTools(recallQuery, { model, prepSessionId: sessionId, signal, staysInLoop })

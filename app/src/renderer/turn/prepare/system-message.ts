@@ -18,7 +18,7 @@ import { agentPrepStepDone, agentPrepStepSkip, agentPrepStepStart } from './chec
 import { ctxLimitsFor } from './context-limits.ts'
 import { fetchWorkspaceDiagnosticsContext } from './diagnostics-context.ts'
 import type { EditorFocus } from './editor-context.ts'
-import { buildEditorContextBlock, editorSignalsOf, getMergedContextFilePaths } from './editor-context.ts'
+import { buildEditorContextBlock, editorSignalsOf, getMergedContextFilePaths, NO_FOCUS } from './editor-context.ts'
 import { ensurePrepIndexReady } from './index-gate.ts'
 import { waitRemoteCoreForPrep } from './remote-core-wait.ts'
 import { buildZolvarMdSystemBlock } from './user-rules.ts'
@@ -85,7 +85,7 @@ export async function buildSystemMessage(
     allowCodebase,
     includeEditor,
     editor,
-    openFilePaths: getMergedContextFilePaths(sessionId),
+    openFilePaths: focus === NO_FOCUS ? [] : getMergedContextFilePaths(sessionId),
     changeRows: injectCode ? changeRowsOf(sessionId) : [],
     indexOk,
     graphIndexOk,

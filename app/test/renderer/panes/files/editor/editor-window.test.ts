@@ -180,6 +180,7 @@ test("the editor follows the agent's writes, but not over an edit and not back t
     call('fs_edit', { filePath: 'code.ts', oldString: 'line1 = 1', newString: 'line1 = 1\nconst added = 0' }),
     call('fs_edit', { filePath: 'code.ts', oldString: 'line298 = 298', newString: 'line298 = 0' }),
     { text: '第一轮' },
+    { text: '给 bob' },
     call('fs_write_file', { filePath: 'README.md', content: 'two\n' }),
     { text: '第二轮', holdStart: mayAnswer.promise },
     call('fs_write_file', { filePath: 'README.md', content: 'four\n' }),
@@ -205,6 +206,11 @@ test("the editor follows the agent's writes, but not over an edit and not back t
   expect(prompt).toContain(`当前文件：${app.project}/code.ts\n选区：L300:1-L301:1\n\`\`\`\nconst line299 = 299\n`)
   expect(prompt).toContain(`### ${app.project}/code.ts`)
 
+  // Another machine is not shown what the user has selected.
+  await send(page, '【内网 Agent 来信 · bob】\n来源 peerId：peer_b；跳数：1\n\n改一下这里')
+  await answered(page, '给 bob')
+  expect(JSON.stringify(app.model.requests[4]!.body.messages.at(-1))).not.toContain('code.ts')
+
   await open('README.md')
   await send(page, '再改')
   await until(() => editorText(page)).toBe('two\n')
@@ -213,7 +219,7 @@ test("the editor follows the agent's writes, but not over an edit and not back t
   await until(() => editorText(page)).toBe('three\n')
   mayAnswer.resolve()
   await answered(page, '第二轮')
-  expect(JSON.stringify(app.model.requests[4]!.body.messages)).toContain(`【编辑器】${app.project}/README.md`)
+  expect(JSON.stringify(app.model.requests[5]!.body.messages)).toContain(`【编辑器】${app.project}/README.md`)
   await typeAtEnd(page, 'mine')
 
   await send(page, '又改')
