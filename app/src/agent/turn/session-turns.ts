@@ -125,10 +125,12 @@ export const isAnyTurnUnderWay = () => hasActiveRuns() || sessions.size > 0
 
 export const askerOf = (sessionId: string): TurnAsker | undefined => runningTurn(sessionId)?.asker
 
+const isStranger = ({ kind }: TurnAsker) => kind === 'peer' || kind === 'channel'
+
 /** Empty while the session works for the user, wherever he is: what he is allowed to do himself, no other may. */
 export function strangerIn(sessionId: string): string {
-  const { kind, name, sender } = askerOf(sessionId) ?? {}
-  return kind === 'peer' || kind === 'channel' ? [kind, name, sender].join('\n') : ''
+  const asker = askerOf(sessionId)
+  return asker && isStranger(asker) ? [asker.kind, asker.name, asker.sender].join('\n') : ''
 }
 
 /** False when no turn of the session can be stopped from here. */
@@ -155,6 +157,10 @@ export interface PageTurnRequest {
 
 /** Its page may still take it up again. */
 export const hasPausedTurn = (sessionId: string) => pausedTurns.get(sessionId)?.page.aborted === false
+
+/** A stranger's turn would end it, and with it the user's "continue". */
+export const hasPausedForUser = (sessionId: string) =>
+  hasPausedTurn(sessionId) && !isStranger(pausedTurns.get(sessionId)!.asker)
 
 export interface PageTurnEnd {
   turnId: string

@@ -1,4 +1,5 @@
 // What becomes of an envelope that another agent has sent. Only its fields, the settings and counters decide, never its text.
+import { hasPausedForUser } from '../../agent/turn/session-turns.ts'
 import type { PeerHost, StoredReason } from '../../services/peer/events.ts'
 import type { PeerLeases } from '../../services/peer/leases.ts'
 import { inboundText, replyText } from '../../services/peer/letters.ts'
@@ -80,7 +81,7 @@ export function createPeerInbound(host: PeerHost, { sessions, turns, leases, out
     const room = named?.members.includes(peerId) ? named : undefined
     const roomId = room?.roomId ?? null
     // Who asks back before answering would wait for a session that waits for the answer.
-    const isFree = (sessionId: string) => !outbound.isAwaiting(peerId, sessionId)
+    const isFree = (sessionId: string) => !outbound.isAwaiting(peerId, sessionId) && !hasPausedForUser(sessionId)
     const sessionId = await sessions.ensureSessionForPeer(env.from, env.to.sessionId, isFree)
     emit({ kind: 'inbound', peerId, peerName: name, sessionId, text: env.text, roomId, at: Date.now() })
 

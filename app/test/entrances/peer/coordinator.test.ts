@@ -2,6 +2,7 @@ import { once } from 'node:events'
 import { createServer } from 'node:net'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
+import { beginPageTurn, endPageTurn } from '../../../src/agent/turn/session-turns.ts'
 import { createPeerActions } from '../../../src/entrances/peer/actions.ts'
 import { createPeerClient } from '../../../src/services/peer/client.ts'
 import { createPeerServer } from '../../../src/services/peer/server.ts'
@@ -144,6 +145,18 @@ test('a turn answers who asked, and says when it broke off; a refused one keeps 
   expect(await inquiry).toMatchObject({ reply: 'fast' })
   bob.service.completeTask({ ...bob.tasks.pop()!, summary: 'done' })
   expect(await answer).toMatchObject({ reply: 'done' })
+
+  // Nor does a letter end what Ann has paused, and may want to continue.
+  const paused = Object.keys(ann.status().links)
+  for (const sessionId of paused) {
+    await beginPageTurn({ sessionId, turnId: sessionId }, new AbortController().signal)
+    endPageTurn({ turnId: sessionId, isPaused: true })
+  }
+  await bob.sendToPeer({ peer: 'ann', text: 'news' })
+  await until(() => ann.tasks).toHaveLength(1)
+  expect(paused).not.toContain(ann.tasks[0]!.sessionId)
+  ann.service.completeTask({ ...ann.tasks.pop()!, summary: 'read' })
+  for (const turnId of paused) endPageTurn({ turnId, forGood: true })
 
   // Nobody waits for an agent that its user lets only take letters.
   bob.setAutoTurn(false)
