@@ -54,7 +54,7 @@ export function createWorktreeToolHandlers({ loadWorktreeActions, gateway }: Mai
     const plan = plans.find((waiting) => waiting.runId === runId?.trim() || path.split(/[\\/]/).includes(waiting.runId))
     if (!plan) return false
     const { changes } = await actions.previewRun({ sessionId, runId: plan.runId })
-    return changes.some(({ isApplied }) => !isApplied)
+    return changes.length > 0 // also when the agent has applied them: that turn may be taken back
   }
 
   return {

@@ -62,6 +62,9 @@ test('the tool works in the workspace of its own session, from the copy to its c
     { action: 'remove', path },
   ])
     expect(await tool(args)).toMatchObject({ errorCode: 'RUN_IN_REVIEW' })
+  // Nor what the agent has applied: with its turn taken back, the copies would be all that is left.
+  expect(await tool({ action: 'apply_run', runId: 'r' })).toMatchObject({ ok: true })
+  expect(await tool({ action: 'cleanup_run', runId: 'r' })).toMatchObject({ errorCode: 'RUN_IN_REVIEW' })
   await gateway.invokeRpc('agent.run_upsert', { ...plan, status: 'completed' })
 
   const release = holdRun(root, 'r')
