@@ -184,8 +184,9 @@ export async function dismissWorktreeReview() {
   if (!row) return
   if (row.live || !row.runId) removePendingRow(row.sessionId)
   else {
-    const { changes } = await readRunChanges(row)
-    if (changes.length && !(await confirmDialog(t('review_dismiss_confirm', changes.length)))) return
+    const { changes, error } = await readRunChanges(row)
+    const question = error ? t('review_dismiss_unread', error) : t('review_dismiss_confirm', changes.length)
+    if ((changes.length || error) && !(await confirmDialog(question))) return
     const failure = await closeReview({ ...row, runId: row.runId }, DISCARD)
     await giveUpResumeCheckpoint(row.runId, row.sessionId)
     reportKnowledgePlanOutcome(row.sessionId, 'skipped')
