@@ -215,16 +215,14 @@ test('a planner run goes on from its checkpoint, also for a goal: at its limit, 
 })
 
 test('a planner run that fails is no finished turn, and goes on from where it failed', async () => {
-  let isRefused = true
+  let summary: ScriptedAnswer | null = { status: 402, body: { error: { message: 'no quota' } } }
   const model = plannerModel({
     tasks: { a: 'A', b: 'B' },
     other: fanningOut,
     work: (turn) => acting(turn, writeCall(`${turn.taskId}.txt`, 'new\n')),
   })
   const { app } = await startInRepository((request) =>
-    isRefused && roleOf(request.body) === '汇总'
-      ? { status: 402, body: { error: { message: 'no quota' } } }
-      : model(request),
+    summary && roleOf(request.body) === '汇总' ? summary : model(request),
   )
   await send(app.page, '把甲和乙都做了')
   await app.page.waitForSelector('.msg-continue-row')
@@ -233,7 +231,15 @@ test('a planner run that fails is no finished turn, and goes on from where it fa
     /^调用失败：.*no quota.*- \[执行器 A 的副本\] fs_write_file：a\.txt/s,
   )
 
-  isRefused = false
+  await changeIds(app.page).toEqual(['A::a.txt', 'B::b.txt'])
+  summary = { reasoning: '卡住了', holdEnd: NEVER }
+  await app.page.click('.msg-continue-row button')
+  await until(() => app.model.requests.filter(({ body }) => roleOf(body) === '汇总').length).toBe(2)
+  await app.page.click('#composer-send-btn')
+  await app.page.waitForSelector('.msg-continue-row')
+  await app.page.waitForSelector('#changes-review-toolbar', { state: 'hidden' })
+
+  summary = null
   await app.page.click('.msg-continue-row button')
   await answered(app.page, PLANNER_ANSWER)
   await changeIds(app.page).toEqual(['A::a.txt', 'B::b.txt'])

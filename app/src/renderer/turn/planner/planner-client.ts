@@ -15,6 +15,7 @@ import {
   schedulePlanWorktreeChangesRefresh,
   syncPlanPreviewFromPlan,
 } from '../../panes/changes/plan/plan-tracking.ts'
+import { restorePendingReview } from '../../panes/changes/plan/review-actions.ts'
 import { currentSessionId } from '../../sessions/chat-state.ts'
 import { cancelActiveAgentBackendsForSession, registerActiveAgentBackendCancel, throwIfAgentAborted } from '../abort.ts'
 import { createRendererProgressFlush } from '../loop/live-trace.ts'
@@ -78,8 +79,11 @@ export async function runPlannerPipelineViaMain(
     return { ...reply, trace: keepRows(reply.trace) }
   } catch (error) {
     // Its copies are put away by now. A run that goes on already has the pane.
-    if (isUserAbortError(error) && !getPendingWorktreeApply(sessionId)?.live)
-      abandonPlanWorktreeTracking(sessionId, rowBefore)
+    if (isUserAbortError(error) && !getPendingWorktreeApply(sessionId)?.live) {
+      const wasItsOwn = rowBefore?.runId === request.resumeFromRunId // it went on after a failure or at its budget
+      abandonPlanWorktreeTracking(sessionId, wasItsOwn ? null : rowBefore)
+      void restorePendingReview(sessionId)
+    }
     throw error
   } finally {
     progress.flushNow()
