@@ -1,4 +1,5 @@
 // Decides when plans run: a timer for each that has a time, one poll for those that wait for idleness or pursue a goal.
+import { DAY_MS } from '../../foundation/base/durations.ts'
 import { noticeNewTimeZone } from '../../foundation/base/local-time-zone.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import type { PlanClaims } from './plan-claims.ts'
@@ -40,6 +41,8 @@ const isIdlePlan = ({ enabled, trigger }: PlanRecord) => enabled && trigger === 
 export function createPlansScheduler(deps: PlansSchedulerDeps) {
   const { getPlans, runPlan, claims, isBusy, idlePollMs, idleQuietMs, log } = deps
   const armed = new Map<string, ArmedPlan>()
+  /** Of idle plans that failed: each failure in a row doubles the wait, or a weekend would pay for hundreds of them. */
+  const rests = new Map<string, { failures: number; until: number }>()
   let runningCount = 0
   let lastBusyAt = performance.now()
   let poll: NodeJS.Timeout | undefined
@@ -47,6 +50,12 @@ export function createPlansScheduler(deps: PlansSchedulerDeps) {
   let zoneOffset = new Date().getTimezoneOffset()
 
   const findPlan = (id: string) => getPlans().find((plan) => plan.id === id)
+
+  function noteRest(id: string, isOk: boolean) {
+    const failures = isOk ? 0 : (rests.get(id)?.failures ?? 0) + 1
+    const wait = Math.min(idleQuietMs * 2 ** (failures - 1), DAY_MS)
+    rests.set(id, { failures, until: isOk ? 0 : performance.now() + wait })
+  }
 
   /** Null when the plan runs already, here or elsewhere. `isWanted` sees it as it stands once nobody else can start it. */
   function start(id: string, isWanted: (plan: PlanRecord) => boolean): Promise<PlanRunResult> | null {
@@ -57,9 +66,16 @@ export function createPlansScheduler(deps: PlansSchedulerDeps) {
       const plan = findPlan(id)
       if (!plan || !isWanted(plan)) return null
       runningCount++
-      run = Promise.try(runPlan, plan).finally(() => {
+      let isOk = false
+      const play = async () => {
+        const result = await runPlan(plan)
+        isOk = result.ok
+        return result
+      }
+      run = play().finally(() => {
         runningCount--
         lastBusyAt = performance.now()
+        noteRest(id, isOk)
         release()
       })
       return run
@@ -138,13 +154,17 @@ export function createPlansScheduler(deps: PlansSchedulerDeps) {
     }
     if (plans.filter(isDueGoal).some((plan) => startUnattended(plan, '目标型计划', isDueGoal))) return
     if (performance.now() - lastBusyAt < idleQuietMs) return
-    plans.filter(isIdlePlan).some((plan) => startUnattended(plan, '闲时计划', isIdlePlan))
+    const isRested = ({ id }: PlanRecord) => performance.now() >= (rests.get(id)?.until ?? 0)
+    plans
+      .filter((plan) => isIdlePlan(plan) && isRested(plan))
+      .some((plan) => startUnattended(plan, '闲时计划', isIdlePlan))
   }
 
   return {
     /** At the start, and after every change of a plan. */
     reload() {
       if (isStopped) return
+      rests.clear() // the change may have mended what failed
       syncTimers(getPlans())
       poll ??= setInterval(() => Promise.try(tick).catch((error) => log(messageOf(error))), idlePollMs).unref()
     },

@@ -27,7 +27,7 @@ afterEach(() => {
 
 /** One process on a data directory. */
 function startProgram(dir = tempDir(), runs: string[] = []) {
-  const state = { isBusy: false, hold: undefined as Promise<void> | undefined, reports: [] as string[] }
+  const state = { isBusy: false, hold: undefined as Promise<void> | undefined, isOk: true, reports: [] as string[] }
   const store = createPlansStore(dir, (message) => state.reports.push(message))
   const scheduler = createPlansScheduler({
     getPlans: store.list,
@@ -39,8 +39,8 @@ function startProgram(dir = tempDir(), runs: string[] = []) {
     async runPlan(plan) {
       runs.push(`${plan.name} ${new Date().toISOString().slice(5, 16)}`)
       await state.hold
-      store.updateRunResult(plan, { ok: true })
-      return { ok: true }
+      store.updateRunResult(plan, { ok: state.isOk })
+      return { ok: state.isOk }
     },
   })
   scheduler.reload()
@@ -181,6 +181,24 @@ test('a due goal runs as soon as nothing else does, an idle plan only after the 
   store.scheduleNextAttempt(goal.id, HOUR)
   await pass(30 * MINUTE)
   expect(runs).toEqual(['goal 01-04T08:11', 'idle 01-04T08:16'])
+})
+
+test('an idle plan that fails all weekend is tried a few times, and at once when a plan has been changed', async () => {
+  const program = startProgram()
+  program.state.isOk = false
+  program.add('idle', { trigger: 'idle' })
+  await pass(48 * HOUR)
+  expect(program.runs.slice(0, 4)).toEqual([
+    'idle 01-04T08:05',
+    'idle 01-04T08:10',
+    'idle 01-04T08:20',
+    'idle 01-04T08:40',
+  ])
+  expect(program.runs.splice(0).length).toBeLessThan(12)
+  program.state.isOk = true
+  program.add('other', { rrule: 'FREQ=YEARLY' })
+  await pass(2 * MINUTE)
+  expect(program.runs).toHaveLength(1)
 })
 
 test('a damaged file is kept and reported, and what can never run is refused', () => {
