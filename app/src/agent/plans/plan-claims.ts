@@ -4,6 +4,7 @@ import { tryFileLock } from '../../foundation/base/file-lock.ts'
 import { fileNameOf } from '../../foundation/base/file-name.ts'
 import { readJsonFile } from '../../foundation/base/json-file.ts'
 import { listOf } from '../../foundation/base/unknown-value.ts'
+import type { PlanRecord } from './plan-record.ts'
 import { planLockPath } from './plans-file.ts'
 import { toWallClock } from './recurrence.ts'
 
@@ -13,6 +14,9 @@ const OCCURRENCES_KEPT = 200
 export type PlanClaims = ReturnType<typeof createPlanClaims>
 
 export function createPlanClaims(userData: string) {
+  const occurrencesPath = (planId: string) => planLockPath(userData, `fired-${fileNameOf(planId)}.json`)
+  const occurrencesOf = (planId: string) => listOf(readJsonFile(occurrencesPath(planId)))
+
   return {
     /** The sole right to run the plan, until it is released or this process ends. Null while it runs anywhere. */
     hold: (planId: string) => tryFileLock(planLockPath(userData, `run-${fileNameOf(planId)}`)),
@@ -22,12 +26,19 @@ export function createPlanClaims(userData: string) {
      * newest, a clock that was once far ahead would silence the plan until then.
      */
     takeOccurrence(planId: string, at: number): boolean {
-      const path = planLockPath(userData, `fired-${fileNameOf(planId)}.json`)
-      const fired = listOf(readJsonFile(path))
+      const fired = occurrencesOf(planId)
       const occurrence = toWallClock(at)
       if (fired.includes(occurrence)) return false
-      atomicWriteFileSync(path, JSON.stringify([...fired, occurrence].slice(-OCCURRENCES_KEPT)))
+      atomicWriteFileSync(occurrencesPath(planId), JSON.stringify([...fired, occurrence].slice(-OCCURRENCES_KEPT)))
       return true
+    },
+
+    /** A single time that came before this program did, and found no other. It never comes again, and somebody may rely on it. */
+    missedTime({ id, enabled, trigger, onceAt, createdAt, lastRunAt }: PlanRecord, startedAt: number): number | null {
+      const at = Date.parse(onceAt)
+      const isOver = enabled && trigger === 'schedule' && at <= startedAt && at >= Date.parse(createdAt)
+      const isKnown = Date.parse(lastRunAt ?? '') >= at || occurrencesOf(id).includes(toWallClock(at))
+      return isOver && !isKnown ? at : null
     },
   }
 }

@@ -1,4 +1,4 @@
-// Starts the plans of a process, closes the runs that its last end left open, and offers what window and tools do with them.
+// Starts the plans of a process, tells of runs that its absence cut off or prevented, and offers what window and tools do.
 import { createPlanClaims } from '../../agent/plans/plan-claims.ts'
 import { type CreatePlanRequest, parsePlanFromText } from '../../agent/plans/plan-from-words.ts'
 import type { PlanRecord, PlanRunResult } from '../../agent/plans/plan-record.ts'
@@ -28,6 +28,7 @@ export type PlansRuntime = ReturnType<typeof bootPlansRuntime>
 
 export function bootPlansRuntime(services: Services, listeners: PlanListeners = {}) {
   const { userData, log, gateway } = services
+  const startedAt = Date.now()
   let isEnding = false
 
   const plansStore = createPlansStore(userData, (message) => {
@@ -61,7 +62,9 @@ export function bootPlansRuntime(services: Services, listeners: PlanListeners = 
     if (!release) return
     try {
       const plan = plansStore.get(planId)
-      if (plan?.runState) await turns.closeInterruptedRun(plan)
+      if (plan?.runState) return await turns.closeInterruptedRun(plan)
+      const missedAt = plan && claims.missedTime(plan, startedAt)
+      if (missedAt) await turns.reportMissedRun(plan, missedAt)
     } finally {
       release()
     }
@@ -69,7 +72,8 @@ export function bootPlansRuntime(services: Services, listeners: PlanListeners = 
 
   async function recoverInterruptedRuns(retriesLeft = RECOVERY_RETRIES) {
     let failures = 0
-    for (const { id, name } of plansStore.list().filter(({ runState }) => runState))
+    const isOpen = (plan: PlanRecord) => plan.runState !== null || claims.missedTime(plan, startedAt) !== null
+    for (const { id, name } of plansStore.list().filter(isOpen))
       await recover(id).catch((error) => {
         failures++
         log.warn(`计划中断回执写入失败，保留待下次启动重试 ${name}: ${messageOf(error)}`)

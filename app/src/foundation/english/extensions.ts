@@ -81,6 +81,7 @@ export const EXTENSION_PHRASES: Phrases = {
   '计划绑定的模型不可用（{}），请在「模型设置」检查该模型/供应商是否仍启用':
     'The task’s model is unavailable ({}). Check in the settings that it is still enabled',
   应用在计划执行期间退出或重启: 'The program quit or restarted while the task ran',
+  '到点时程序没有运行，这次没有执行': 'The program was not running at that time, so the task did not run',
   '（计划已停止）': '(The task was stopped)',
   '执行失败：{}': 'The run failed: {}',
 

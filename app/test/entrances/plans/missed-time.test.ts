@@ -1,0 +1,50 @@
+// What becomes of a reminder whose time comes while the program is closed.
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import type { PlanRecord } from '../../../src/agent/plans/plan-record.ts'
+import { bootHeadless } from '../../../src/headless/boot.ts'
+import { createLogger } from '../../../src/headless/log.ts'
+import { withoutPeers } from '../../fixtures/desktop/without-peers.ts'
+import { tempDir, tempHome } from '../../fixtures/files/temp-dir.ts'
+import { until } from '../../fixtures/waiting.ts'
+
+test('the next start tells once of a single time that passed without the program, and does not run it late', async () => {
+  tempHome()
+  const userData = tempDir()
+  withoutPeers(userData)
+  const start = () =>
+    bootHeadless({ userData, workspace: tempDir(), log: createLogger({ level: 'error' }), plans: true })
+  const path = join(userData, 'plans.json')
+  const stored = (): PlanRecord[] => JSON.parse(readFileSync(path, 'utf8')).plans
+  const base = { prompt: 'call the bank', createdAt: '2026-01-01T00:00:00Z', onceAt: '2026-01-02T09:00:00' }
+  const plans: Partial<PlanRecord>[] = [
+    { ...base, id: 'missed' },
+    { ...base, id: 'ran', lastRunOk: false, lastRunAt: '2026-01-02T09:05:00Z' },
+    { ...base, id: 'off', enabled: false },
+    { ...base, id: 'never-meant', createdAt: '2026-01-03T00:00:00Z' },
+  ]
+  writeFileSync(path, JSON.stringify({ version: 1, plans }))
+
+  for (let starts = 0; starts < 2; starts++) {
+    const { gateway, stop } = await start()
+    await until(() => stored()[0]).toMatchObject({
+      lastRunOk: false,
+      lastRunSummary: expect.stringContaining('到点时程序没有运行'),
+    })
+    const sessions = await gateway.invokeRpc('memory.sessions_list', {})
+    expect(sessions.map(({ id }) => id)).toEqual([stored()[0]?.deliver.sessionId])
+    const [question, answer, ...more] = await gateway.invokeRpc('memory.messages_recent', {
+      sessionId: sessions[0]!.id,
+    })
+    expect(question?.content).toContain('call the bank')
+    expect(answer?.content).toContain('这次没有执行（2026/1/2 09:00:00）')
+    expect(more).toEqual([])
+    await stop()
+  }
+  expect(stored().slice(1)).toMatchObject([
+    { lastRunAt: plans[1]!.lastRunAt },
+    { lastRunAt: null },
+    { lastRunAt: null },
+  ])
+})
