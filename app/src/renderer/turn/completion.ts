@@ -28,6 +28,8 @@ import { completeUserTurnFooter, finalizeUndoForUserTurn } from './user-turn.ts'
 const END_TITLES = {
   completed: { inView: 'turn_done', inBackground: 'turn_done_in_background' },
   blocked: { inView: 'turn_blocked', inBackground: 'turn_blocked_in_background' },
+  /** Its goal asks for another turn, which begins only in view. */
+  unreached: { inView: 'turn_goal_unreached', inBackground: 'turn_goal_left' },
 } as const
 
 export async function completeAgentRunAfterSuccess(turn: SendTurnState, result: SegmentResult): Promise<void> {
@@ -85,7 +87,8 @@ export async function completeAgentRunAfterSuccess(turn: SendTurnState, result: 
     completeUserTurnFooter(turn)
     refreshContextProgress()
     if (messageId !== null) {
-      const title = t(END_TITLES[status][isOnScreen ? 'inView' : 'inBackground'])
+      const end = status === 'completed' && result.goal?.cont ? 'unreached' : status
+      const title = t(END_TITLES[end][isOnScreen ? 'inView' : 'inBackground'])
       void showTrayBalloon(title, replyPreviewText(reply), status === 'blocked' ? 'warn' : 'success')
     }
     if (planRun && completionGatePassed)

@@ -7,7 +7,7 @@ import { saveAgentLimitsToDisk } from '../../../src/foundation/settings/agent-li
 import type { ScriptedAnswer } from '../../fixtures/agent/model-service.ts'
 import { type Desktop, startDesktop } from '../../fixtures/desktop/desktop.ts'
 import { until } from '../../fixtures/waiting.ts'
-import { answered, reload, send, textOfRequest, view, viewedSession } from '../sessions/session-steps.ts'
+import { answered, newChat, reload, send, textOfRequest, view, viewedSession } from '../sessions/session-steps.ts'
 
 const never = new Promise(() => {})
 const calls = (name: string, args: object): ScriptedAnswer => ({ toolCalls: [{ name, args }] })
@@ -167,26 +167,24 @@ test('plans from the form, from a rule and from words are kept, fire, stream and
 test('a goal goes on by itself until its check passes, within its budget and unless it is paused', async () => {
   const finish = calls('goal_finish', { outcome: 'complete' })
   const check = calls('goal_check', { check_id: 'test' })
-  const app = await startDesktop(
-    [
-      calls('goal_start', { objective: '让测试通过', checks: [{ id: 'test', command: 'sh test.sh' }] }),
-      check,
-      { text: '先看了看' },
-      finish,
-      { text: '还不行' },
-      { text: '再想想', holdEnd: never },
-      calls('fs_write_file', { filePath: 'fixed', content: 'yes' }),
-      check,
-      finish,
-      { text: '修好了' },
-    ],
-    {
-      prepare({ userData, workspace }) {
-        writeFileSync(join(workspace, 'test.sh'), 'test -e fixed || { echo "1 failing"; exit 1; }')
-        saveAgentLimitsToDisk(userData, { goalMaxAttempts: 1 })
-      },
+  const script: ScriptedAnswer[] = [
+    calls('goal_start', { objective: '让测试通过', checks: [{ id: 'test', command: 'sh test.sh' }] }),
+    check,
+    { text: '先看了看' },
+    finish,
+    { text: '还不行' },
+    { text: '再想想', holdEnd: never },
+    calls('fs_write_file', { filePath: 'fixed', content: 'yes' }),
+    check,
+    finish,
+    { text: '修好了' },
+  ]
+  const app = await startDesktop(() => script.shift() ?? { status: 400 }, {
+    prepare({ userData, workspace }) {
+      writeFileSync(join(workspace, 'test.sh'), 'test -e fixed || { echo "1 failing"; exit 1; }')
+      saveAgentLimitsToDisk(userData, { goalMaxAttempts: 1 })
     },
-  )
+  })
   const { page, model } = app
   const shows = (part: string, text: string) => until(() => page.innerText(`#goal-${part}`)).toContain(text)
   await page.click('[data-side-tab=goal]')
@@ -215,6 +213,15 @@ test('a goal goes on by itself until its check passes, within its budget and unl
   await page.click('#goal-clear')
   await shows('meta', '本会话暂无目标')
   expect(model.requests).toHaveLength(10)
+
+  // A goal goes on only in view, and whoever leaves it is not told that its task is done.
+  const left = Promise.withResolvers<void>()
+  script.push(calls('goal_start', { objective: '再来' }), { text: '才开始', holdEnd: left.promise })
+  await send(page, '再来一次')
+  await page.getByText('才开始').waitFor()
+  await newChat(page)
+  left.resolve()
+  await page.locator('.agent-toast-title', { hasText: '目标没完成，在它的对话里等你继续' }).waitFor()
 })
 
 test('a goal whose objective changes during a round goes on with the new one', async () => {
