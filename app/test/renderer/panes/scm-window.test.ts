@@ -6,6 +6,7 @@ import { expect, test } from 'vitest'
 import { startDesktop } from '../../fixtures/desktop/desktop.ts'
 import { gitRepo, runScript } from '../../fixtures/files/git-repo.ts'
 import { until } from '../../fixtures/waiting.ts'
+import { answered, newChat, send, view, viewedSession } from '../sessions/session-steps.ts'
 import { showPane, workIn } from './pane-steps.ts'
 
 const HOSTILE = `<img src=x onerror="alert(1)"> $(touch pwned) '*%s`
@@ -17,7 +18,7 @@ const markedIn = (page: Page, view: string) =>
   until(() => page.locator(`${view} :is(.diff-del, .diff-add)`).allTextContents())
 
 test('stage, unstage, discard and commit', async () => {
-  const { page, project } = await startDesktop()
+  const { page, project } = await startDesktop([{ text: 'hello' }])
   await workIn(page, project)
   await showPane(page, 'scm')
   await summaryIs(page, '非 git 仓库')
@@ -86,6 +87,16 @@ test('stage, unstage, discard and commit', async () => {
   await page.click('#scm-modes [data-mode="history"]')
   await until(() => page.locator('.scm-subject').allTextContents()).toEqual([`--amend ${HOSTILE}`, 'first'])
   expect(await page.locator('#scm-pane :is(img, script)').count()).toBe(0)
+
+  // Another repository's box does not hold this one's message.
+  const message = () => until(() => page.inputValue('#scm-commit-message'))
+  await send(page, 'hi')
+  await answered(page, 'hello')
+  const here = await viewedSession(page)
+  await newChat(page)
+  await message().toBe('')
+  await view(page, here)
+  await message().toBe('nothing')
 
   await page.click('#composer-workspace-trigger')
   await page.getByRole('menuitem', { name: '默认' }).click()

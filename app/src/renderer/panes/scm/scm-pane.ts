@@ -7,7 +7,7 @@ import { gwState } from '../../core/gateway.ts'
 import { onPageEvent } from '../../core/page-events.ts'
 import { isPaneVisible } from '../../frame/side-panel.ts'
 import { currentSessionId } from '../../sessions/chat-state.ts'
-import { resolveSessionWorkspacePathSync } from '../../sessions/session-workspace.ts'
+import { activeViewSessionWorkspacePath, resolveSessionWorkspacePathSync } from '../../sessions/session-workspace.ts'
 import { bindArrowKeys } from '../../ui/arrow-keys.ts'
 import { confirmDialog } from '../../ui/dialogs.ts'
 import { $, setLineText } from '../../ui/dom.ts'
@@ -29,6 +29,8 @@ let newestRpc: ScmRpc | null = null
 /** The actions that have not ended. Those of one workspace follow each other. */
 let actions: { workspace: string | null; isCommit: boolean }[] = []
 const inOrder = createKeyedQueue()
+/** By workspace: what was written for one repository must not be committed to another. */
+const drafts = new Map<string | null, string>()
 let retryTimer = 0
 let connectRetries = 0
 
@@ -36,6 +38,10 @@ const messageBox = () => $<HTMLTextAreaElement>('scm-commit-message')
 
 const viewedWorkspace = () => resolveSessionWorkspacePathSync(currentSessionId)
 const actionsHere = () => actions.filter(({ workspace }) => workspace === viewedWorkspace())
+
+const showDraft = () => {
+  messageBox().value = drafts.get(activeViewSessionWorkspacePath) ?? ''
+}
 
 const showSummary = (text: string) => setLineText($('scm-summary'), text)
 
@@ -95,6 +101,7 @@ export function renderScmPane() {
 /** Nothing of the repository before stays on show, so nothing of it can be clicked. */
 function startOver() {
   newestRpc = null
+  showDraft()
   forgetScmHistory()
   showNoRepository(t('scm_not_connected'), t('scm_loading'), t('scm_pick_file'))
   renderScmPane()
@@ -172,10 +179,12 @@ async function scmCommitCurrent() {
   if (!repository) return
   if (actionsHere().length) return scmToast(t('scm_busy'), true)
   const { scmRpc, status } = repository
+  const draftedFor = activeViewSessionWorkspacePath
   const commit = async () => {
     const { sha } = await scmRpc('scm.commit', { message, commitMark: status.commitMark })
     // Hooks can take minutes, and the next message may have been begun.
-    if (messageBox().value.trim() === message) messageBox().value = ''
+    if (drafts.get(draftedFor)?.trim() === message) drafts.delete(draftedFor)
+    showDraft()
     showHistoryNote(t('scm_history_loading'))
     scmToast(t('scm_committed', sha).trim())
   }
@@ -190,7 +199,10 @@ export function initScmPane() {
     button.addEventListener('click', () => setScmMode(button.dataset.mode as ScmMode))
   $('scm-refresh').addEventListener('click', refreshByHand)
   $('scm-commit').addEventListener('click', scmCommitCurrent)
-  messageBox().addEventListener('input', syncScmCommitUi)
+  messageBox().addEventListener('input', () => {
+    drafts.set(activeViewSessionWorkspacePath, messageBox().value)
+    syncScmCommitUi()
+  })
   messageBox().addEventListener('keydown', (event) => {
     if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || event.isComposing) return
     event.preventDefault()
