@@ -153,6 +153,8 @@ export interface PageTurnRequest {
    * and so does a paused turn that is taken up again. The last only closes what was cut off.
    */
   purpose?: 'queued' | 'resume' | 'recovery'
+  /** Whose task goes on in it, after the page that had paused it was loaded anew. */
+  peerName?: string
 }
 
 /** Its page may still take it up again. */
@@ -181,7 +183,7 @@ const pausedTurns = new Map<string, { turnId: string; page: AbortSignal; asker: 
  * it goes away.
  */
 export function beginPageTurn(
-  { sessionId, turnId, taskId, purpose }: PageTurnRequest,
+  { sessionId, turnId, taskId, purpose, peerName }: PageTurnRequest,
   gone: AbortSignal,
   stop?: TurnClaim['stop'],
 ) {
@@ -190,7 +192,8 @@ export function beginPageTurn(
   let isRunning = false
   const resumed = purpose === 'resume' ? pausedTurns.get(sessionId) : undefined
   const ofTask = taskId ? askerOf(sessionId) : undefined // it may outlast its task, which has the session until then
-  const asker: TurnAsker = (resumed?.turnId === turnId ? resumed.asker : ofTask) ?? { kind: 'user' }
+  const byRecord: TurnAsker = peerName ? { kind: 'peer', name: peerName } : { kind: 'user' }
+  const asker = (resumed?.turnId === turnId ? resumed.asker : ofTask) ?? byRecord
   const turn = claimSessionTurn(sessionId, {
     asker,
     group: taskId || gone,

@@ -1,7 +1,9 @@
 // Going on with a paused turn.
 
 import { messageOf } from '../../foundation/base/unknown-value.ts'
-import { currentSessionId, isSessionSending } from '../sessions/chat-state.ts'
+import { unpackMessageMeta } from '../../foundation/messages/message-meta.ts'
+import { askingPeerIn } from '../../services/peer/letters.ts'
+import { currentSessionId, isSessionSending, messages } from '../sessions/chat-state.ts'
 import { t } from '../ui/i18n.ts'
 import { showAgentToast } from '../ui/toast.ts'
 import { clearAgentContinueState, getAgentContinueState, hasAgentContinueCheckpoint } from './continue-state.ts'
@@ -20,12 +22,20 @@ export function requestResumeInterruptedTurn(sessionId = currentSessionId): bool
   return true
 }
 
+/** Of the paused turn. */
+function askingPeer() {
+  const questions = messages.flatMap(({ role, content }) => (role === 'user' ? unpackMessageMeta(content).content : []))
+  return askingPeerIn(questions.filter((text) => text !== RESUME_TURN_LABEL))
+}
+
 /** Whoever has gone to another conversation in that moment would wait for a run that never began. */
 async function resumeFromCheckpoint(sessionId: string) {
   const resumeFromRunId = getPendingResumeCheckpoint(sessionId)
   let reason = t('turn_not_continued')
   try {
-    if (await sendMessage(RESUME_TURN_LABEL, { sessionId, attachments: [], resumeFromRunId })) return
+    // It is this machine's agent that goes on, also where the user's words go to a peer.
+    const own = { peerId: '', peerName: resumeFromRunId ? '' : askingPeer() }
+    if (await sendMessage(RESUME_TURN_LABEL, { sessionId, attachments: [], resumeFromRunId, ...own })) return
   } catch (error) {
     reason = messageOf(error)
   }

@@ -51,6 +51,8 @@ export interface SendOptions {
   goalTurn?: { recallQuery: string }
   /** The planner run that the turn takes up again, in place of a new task. */
   resumeFromRunId?: string
+  /** The peer whose paused task goes on. */
+  peerName?: string
   /** The run that was reserved for it. */
   turnId?: string
   /** Its own when absent. */
@@ -142,10 +144,10 @@ function gateSendMessage(text: string, sessionId: string, fromQueue: boolean) {
 
 /** Closes what the session's last turn has left open, then shows and stores the user's side of the new one. */
 async function openTurn(text: string, sessionId: string, turnId: string, options: SendOptions) {
-  const { attachments, fromQueue = false, goalTurn } = options
+  const { attachments, fromQueue = false, goalTurn, peerName } = options
   const taskId = options.agentServiceRequestId
   // First of all: the run that the ledger lists may be another window's.
-  if (!options.turnId && (await bridge.agentBeginTurn?.({ sessionId, turnId, taskId })) === false) {
+  if (!options.turnId && (await bridge.agentBeginTurn?.({ sessionId, turnId, taskId, peerName })) === false) {
     options.onTaken?.()
     return { refusal: SESSION_BUSY }
   }

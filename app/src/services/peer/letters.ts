@@ -4,6 +4,7 @@ import type { PeerEnvelope } from './wire.ts'
 
 const CLOSING_LINE = '（你的最终回复会原样回传给对方；需要继续追问可直接再发 peer_send。）'
 const LETTER_HEAD = /^(?:【内网 Agent 来信 · .+】\n来源 peerId：.*|【.+ 的回复】)(?:\n\n|$)/
+const REPLY_HEAD = /^【.+ 的回复】(?:\n\n|$)/
 
 export function inboundText({ from, hops, text }: PeerEnvelope, roomTitle?: string) {
   const role = from.role && `（自称：${from.role}）`
@@ -19,6 +20,12 @@ export function inboundText({ from, hops, text }: PeerEnvelope, roomTitle?: stri
 }
 
 export const replyText = ({ from, text }: PeerEnvelope) => `【${from.name || from.peerId} 的回复】\n\n${text}`
+
+/** Whose letter the newest question is; '' for the user's own. What peers have answered meanwhile asks for nothing. */
+export function askingPeerIn(questions: readonly string[]): string {
+  const newest = questions.findLast((text) => !REPLY_HEAD.test(text)) ?? ''
+  return /^【内网 Agent 来信 · (.+?)(?:（自称：| · 房间「|】\n)/.exec(newest)?.[1] ?? ''
+}
 
 /** The peer's own words in a stored message; null for a message that came from no peer. */
 export function peerWordsIn(content: string) {

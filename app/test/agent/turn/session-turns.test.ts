@@ -90,4 +90,9 @@ test("a peer's task that was paused, and is continued at the desk, still works f
   expect(await beginPageTurn({ sessionId: 's', turnId: 'long', purpose: 'resume' }, page.signal)).toBe(true)
   expect(strangerIn('s')).toContain('dan')
   endPageTurn({ turnId: 'long' })
+
+  // A page that was loaded anew knows it only from the record.
+  expect(await beginPageTurn({ sessionId: 's', turnId: 'anew', peerName: 'dan' }, page.signal)).toBe(true)
+  expect(strangerIn('s')).toContain('dan')
+  endPageTurn({ turnId: 'anew' })
 })

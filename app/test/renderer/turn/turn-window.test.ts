@@ -152,8 +152,10 @@ test('a turn pauses at its round limit, and goes on from there, also after a rel
   await page.click('[data-action=withdraw]')
   await until(() => stored(page)).toMatchObject({ texts: [] })
 
+  // Bound since to a peer, which gets what the user types there: it is none that could go on with this.
   await send(page, 'write more')
   await page.waitForSelector('.msg-continue-row')
+  await page.evaluate(`zolvia.peerLinkSession('${await viewedSession(page)}', 'peer_bob')`)
   await reload(page)
   await page.click('.msg-continue-row button')
   await answered(page, 'All written.')

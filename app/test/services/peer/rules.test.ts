@@ -8,9 +8,10 @@ import { readJsonFile } from '../../../src/foundation/base/json-file.ts'
 import { peerAge, peerRowsFor } from '../../../src/renderer/panes/bot/peer-rows.ts'
 import { lanHosts, subnetBroadcastAddresses } from '../../../src/services/net/lan-addresses.ts'
 import { createPeerDiscovery } from '../../../src/services/peer/discovery.ts'
+import { askingPeerIn, inboundText, replyText } from '../../../src/services/peer/letters.ts'
 import { findPeerIn, listPeers } from '../../../src/services/peer/peer-list.ts'
 import { createPeerStore } from '../../../src/services/peer/store.ts'
-import { normalizeIntroduction } from '../../../src/services/peer/wire.ts'
+import { normalizeIntroduction, type PeerEnvelope } from '../../../src/services/peer/wire.ts'
 import { workspaceInfoFor } from '../../../src/services/peer/workspace-key.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
 import { writeFiles } from '../../fixtures/files/write-files.ts'
@@ -157,4 +158,19 @@ test('a name finds the allowed peer before its namesake; the panel lists each ma
     'peer_age_minutes,1',
     'peer_age_hours,1',
   ])
+})
+
+test('a paused task is known for the peer whose letter began it, whatever was answered meanwhile', () => {
+  const envelope = (name: string, role = '') =>
+    ({ from: { peerId: 'peer_b', name, role }, text: 'go', hops: 1 }) as PeerEnvelope
+  const letter = inboundText(envelope('Bob 2', '前端'))
+  const answer = replyText(envelope('Cy'))
+  const cases: [string[], string][] = [
+    [['mine', letter], 'Bob 2'],
+    [[inboundText(envelope('Bob 2'), '修发票'), answer], 'Bob 2'],
+    [[inboundText(envelope('Bob 2'))], 'Bob 2'],
+    [[letter, 'mine', answer], ''],
+    [[], ''],
+  ]
+  for (const [questions, name] of cases) expect(askingPeerIn(questions)).toBe(name)
 })
