@@ -1,5 +1,6 @@
 // The turns that peers' messages start: how many a peer may have, and the way of each answer back to who asked.
 
+import { strangerIn } from '../../agent/turn/session-turns.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import type { PeerHost } from '../../services/peer/events.ts'
@@ -113,6 +114,7 @@ export function createAutomaticTurns(
 
   /** How far the chain of messages has come that a turn of this session is answering; 0 when no peer has started it. */
   function hopsInSession(sessionId: string) {
+    if (!strangerIn(sessionId)) return 0 // letters wait there for the end of the user's own
     return Math.max(0, ...turnsIn(sessionId).map(({ env }) => env.hops))
   }
 

@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import { createServer } from 'node:net'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
-import { beginPageTurn, endPageTurn } from '../../../src/agent/turn/session-turns.ts'
+import { beginPageTurn, claimSessionTurn, endPageTurn } from '../../../src/agent/turn/session-turns.ts'
 import { createPeerActions } from '../../../src/entrances/peer/actions.ts'
 import { createPeerClient } from '../../../src/services/peer/client.ts'
 import { createPeerServer } from '../../../src/services/peer/server.ts'
@@ -155,8 +155,19 @@ test('a turn answers who asked, and says when it broke off; a refused one keeps 
   await bob.sendToPeer({ peer: 'ann', text: 'news' })
   await until(() => ann.tasks).toHaveLength(1)
   expect(paused).not.toContain(ann.tasks[0]!.sessionId)
+  expect(ann.hopsInSession(ann.tasks[0]!.sessionId)).toBeGreaterThan(0)
   ann.service.completeTask({ ...ann.tasks.pop()!, summary: 'read' })
   for (const turnId of paused) endPageTurn({ turnId, forGood: true })
+
+  // One that waits for the end of Ann's own turn lends it no hops: her questions would soon go unanswered.
+  const own = Object.keys(ann.status().links).map((sessionId) =>
+    claimSessionTurn(sessionId, { asker: { kind: 'user' }, start() {} }),
+  )
+  await bob.sendToPeer({ peer: 'ann', text: 'more' })
+  for (const sessionId of Object.keys(ann.status().links)) expect(ann.hopsInSession(sessionId)).toBe(0)
+  for (const turn of own) turn[Symbol.dispose]()
+  await until(() => ann.tasks).toHaveLength(1)
+  ann.service.completeTask({ ...ann.tasks.pop()!, summary: 'read' })
 
   // Nobody waits for an agent that its user lets only take letters.
   bob.setAutoTurn(false)
