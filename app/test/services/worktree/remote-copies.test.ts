@@ -115,12 +115,13 @@ test('a run that will go on is merged twice, and is reviewed with all of its wor
   const merge = (willGoOn: boolean) => mergeRunWorktrees(host, { ...run, sessionWtPath: wtPath, willGoOn })
   const listed = async () => (await previewRunWorktreeChanges(host, run)).changes.map(({ changeId }) => changeId)
   runScript(repoPath, hook('exit 1').replaceAll('pre-merge-commit', 'commit-msg')) // it is asked at the apply
+  runScript(wtPath, 'echo back > b.txt; git add b.txt') // as a turn leaves it that was taken back after an apply
   await role('r', 'A', 'echo half > a.txt')
   await merge(true)
   await role('r', 'A', 'echo whole > a.txt')
   expect(await listed()).toEqual(['A::a.txt'])
   expect((await merge(false)).merged).toEqual([{ roleId: 'A', merged: true }])
-  expect([readFileSync(join(wtPath, 'a.txt'), 'utf8'), await listed()]).toEqual(['whole\n', []])
+  expect([runScript(wtPath, 'cat a.txt b.txt'), await listed()]).toEqual(['whole\nback\n', []])
 })
 
 test('a project map that an earlier version has left in a copy is not in the way of an apply', async () => {

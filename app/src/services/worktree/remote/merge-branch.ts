@@ -33,6 +33,8 @@ const MERGE = `${IS_BUSY}
   [ "$tip" ] || answer refused "分支不存在：$1"
   ! is_busy || answer busy
   ! git merge-base --is-ancestor "$tip" HEAD || answer contained
+  half_staged() { git diff --cached --name-only -z | xargs -0 git --literal-pathspecs diff --name-only --; }
+  [ -z "$4" ] || [ "$(half_staged)" ] || git reset -q
 
   git diff --name-only --no-renames -z "HEAD...$tip" -- | xargs -0 sh -c "$3" sh > "$folder/occupants"
   in_the_way=$(
@@ -64,7 +66,10 @@ export type MergeOutcome =
   /** `stuck`: it has failed, and the checkout is not as it was. */
   | { kind: 'refused' | 'stuck'; detail: string }
 
-/** In the user's own checkout the repository's hooks have their say. */
+/**
+ * In the user's own checkout the repository's hooks have their say. In a copy of the agent's nobody has staged what is
+ * staged there, as a turn that was taken back leaves it, and it would be in the way of every merge.
+ */
 export async function mergeBranchInto(
   checkout: GitTarget,
   branch: string,
@@ -72,7 +77,7 @@ export async function mergeBranchInto(
   { hooks }: { hooks: boolean },
 ): Promise<MergeOutcome> {
   const options = { ...timeLimitOf({ repo: checkout }), hooks, filters: true }
-  const [kind, ...rest] = await askRepo(checkout, MERGE, [branch, message, OCCUPANTS], options)
+  const [kind, ...rest] = await askRepo(checkout, MERGE, [branch, message, OCCUPANTS, hooks ? '' : 'unstage'], options)
   if (kind === 'merged' || kind === 'contained' || kind === 'busy') return { kind }
   if (kind === 'conflict') return { kind, paths: rest }
   return { kind: kind === 'refused' ? kind : 'stuck', detail: rest[0] ?? '' }
