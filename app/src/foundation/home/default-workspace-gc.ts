@@ -31,6 +31,8 @@ export interface WorkspaceEntry {
   kind: 'file' | 'dir'
   bytes: number
   lastActivityMs: number
+  /** A list that a plan looks into every day is in use, though nobody has changed it for months. */
+  lastReadMs?: number
   protectedByName: boolean
   protectedByMarker: boolean
 }
@@ -171,8 +173,8 @@ export function planReclaim(entries: readonly WorkspaceEntry[], cfg: Omit<GcLimi
 
   // Oldest first, so those past their time come first and those over the capacity follow.
   let keptBytes = totalBytes
-  const reclaim = candidates.filter(({ lastActivityMs, bytes }) => {
-    const expired = cfg.retentionMs > 0 && now - lastActivityMs > cfg.retentionMs
+  const reclaim = candidates.filter(({ lastActivityMs, lastReadMs = 0, bytes }) => {
+    const expired = cfg.retentionMs > 0 && now - Math.max(lastActivityMs, lastReadMs) > cfg.retentionMs
     const crowded = cfg.maxBytes > 0 && keptBytes > cfg.maxBytes
     if (expired || crowded) keptBytes -= bytes || 0
     return expired || crowded
@@ -208,7 +210,8 @@ export async function scanWorkspaceEntries(
     const full = join(root, name)
     const status = await lstat(full).catch(() => null)
     if (!status) continue
-    const own = { bytes: status.size, lastActivityMs: lastChangeOf(status), protectedByMarker: false }
+    const { size: bytes, atimeMs: lastReadMs } = status
+    const own = { bytes, lastActivityMs: lastChangeOf(status), lastReadMs, protectedByMarker: false }
     entries.push({
       name,
       full,
@@ -227,6 +230,7 @@ const lastChangeOf = (status: Stats | null) => Math.max(status?.mtimeMs ?? 0, st
 async function measure(dir: string) {
   let bytes = 0
   let lastActivityMs = 0
+  let lastReadMs = 0 // of files: this very look is one into the folders
   let protectedByMarker = false
   const open = [dir]
   for (let current = open.pop(); current !== undefined; current = open.pop()) {
@@ -239,11 +243,12 @@ async function measure(dir: string) {
       if (!status) continue
       bytes += status.size
       lastActivityMs = Math.max(lastActivityMs, lastChangeOf(status))
+      lastReadMs = Math.max(lastReadMs, status.atimeMs)
     }
     // A removed child leaves its trace only here.
     lastActivityMs = Math.max(lastActivityMs, lastChangeOf(await lstat(current).catch(() => null)))
   }
-  return { bytes, lastActivityMs, protectedByMarker }
+  return { bytes, lastActivityMs, lastReadMs, protectedByMarker }
 }
 
 function list(dir: string): Promise<Dirent[]> {

@@ -77,6 +77,11 @@ test('a folder that a conversation works in stays, and one that somebody has beg
     deleted: 1,
   })
 
+  writeFiles(root, { 'sources.txt': 'x', 'feeds/list.txt': 'x', 'unread.txt': 'x' })
+  for (const name of ['sources.txt', 'feeds/list.txt']) utimesSync(join(root, name), new Date(later - DAY), new Date())
+  expect(await pruneDefaultWorkspace({ root, now: later, getChosenFolders })).toMatchObject({ deleted: 1 })
+  for (const name of ['sources.txt', 'feeds']) rmSync(join(root, name), { recursive: true })
+
   const noCore = () => Promise.reject(new Error('no core'))
   await expect(pruneDefaultWorkspace({ root, now: later + 40 * DAY, getChosenFolders: noCore })).rejects.toThrow()
   expect(readdirSync(root)).toHaveLength(3)
