@@ -31,6 +31,8 @@ export interface PlanRanPayload {
   stopped: boolean
   summary: string
   error: string
+  /** Its round went well, but it has not reached its goal. */
+  shortOfGoal: 'goes-on' | 'given-up' | 'blocked' | null
 }
 
 export interface SessionGoalRequest {

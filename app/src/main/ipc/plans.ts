@@ -5,7 +5,7 @@ import { clearGoal, pauseGoal, resumeGoal } from '../../agent/goals/session-goal
 import type { PlanRecord, PlanRunResult } from '../../agent/plans/plan-record.ts'
 import { neverRuns } from '../../agent/plans/recurrence.ts'
 import type { Handlers } from '../../bridge/channel.ts'
-import type { PLAN_CHANNELS } from '../../bridge/channels/plans.ts'
+import type { PLAN_CHANNELS, PlanRanPayload } from '../../bridge/channels/plans.ts'
 import { bootPlansRuntime, type PlansRuntime } from '../../entrances/plans/runtime.ts'
 import type { Services } from '../../entrances/services.ts'
 import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
@@ -16,10 +16,21 @@ import { replyOf } from './reply.ts'
 const NOTICE_MAX_CHARS = 200
 const GOAL_ACTIONS = { pause: pauseGoal, resume: resumeGoal, clear: clearGoal }
 
+/** Every end of a goal has switched its plan off. */
+function shortOfGoal({ enabled }: PlanRecord, { ok, outcome }: PlanRunResult): PlanRanPayload['shortOfGoal'] {
+  if (!ok || outcome === undefined || outcome === 'complete') return null
+  return outcome ?? (enabled ? 'goes-on' : 'given-up')
+}
+
+const GOAL_NOTICES = { 'goes-on': '目标未完成，接着推进', 'given-up': '目标未完成，已停下', blocked: '目标受阻' }
+
 export function startPlans(services: Services, { windowTray, trayNotify }: DesktopFrame): PlansRuntime {
-  function notifyScheduledPlanTray({ name }: PlanRecord, { ok, summary, error }: PlanRunResult) {
+  function notifyScheduledPlanTray(plan: PlanRecord, result: PlanRunResult) {
+    const { ok, summary, error } = result
+    const short = shortOfGoal(plan, result)
     const body = ok ? summary || '执行完成' : error || '未知错误'
-    void trayNotify.notifyUpdateTray(`${ok ? '计划完成' : '计划失败'} · ${name}`, body.slice(0, NOTICE_MAX_CHARS))
+    const title = short ? GOAL_NOTICES[short] : ok ? '计划完成' : '计划失败'
+    void trayNotify.notifyUpdateTray(`${title} · ${plan.name}`, body.slice(0, NOTICE_MAX_CHARS))
   }
 
   const plans = bootPlansRuntime(services, {
@@ -29,7 +40,8 @@ export function startPlans(services: Services, { windowTray, trayNotify }: Deskt
       const { ok, aborted: stopped = false, summary = '', error = '' } = result
       const sessionId = result.sessionId || plan.deliver.sessionId || null
       notifyScheduledPlanTray(plan, result)
-      const payload = { planId: plan.id, planName: plan.name, sessionId, ok, stopped, summary, error }
+      const ended = { ok, stopped, summary, error, shortOfGoal: shortOfGoal(plan, result) }
+      const payload = { planId: plan.id, planName: plan.name, sessionId, ...ended }
       windowTray.sendRendererEvent('plans:ran', payload)
     },
   })

@@ -86,17 +86,26 @@ export function syncPlanRunningFromList(plans: readonly ListedPlan[]) {
     if (runId && !planLiveRuns.has(id)) follow(id, runId, runningSessionId).fromList = true
 }
 
-function handlePlanRan({ planId, planName, sessionId, ok, stopped, summary, error }: PlanRanPayload) {
+const GOAL_NOTICES = {
+  'goes-on': 'automation_notice_goes_on',
+  'given-up': 'automation_notice_given_up',
+  blocked: 'automation_notice_blocked',
+} as const
+
+function noticeOf({ ok, stopped, shortOfGoal }: PlanRanPayload) {
+  if (stopped) return ['automation_notice_stopped', 'info'] as const
+  if (shortOfGoal) return [GOAL_NOTICES[shortOfGoal], shortOfGoal === 'goes-on' ? 'info' : 'warn'] as const
+  return ok ? (['automation_notice_done', 'success'] as const) : (['automation_notice_failed', 'error'] as const)
+}
+
+function handlePlanRan(ran: PlanRanPayload) {
+  const { planId, planName, sessionId, summary, error } = ran
   // Either its last event was lost, or it goes on and a second start was refused: the list tells which.
   const run = planLiveRuns.get(planId)
   if (run) run.fromList = true
   listeners.onRan()
-  const title = stopped ? 'automation_notice_stopped' : ok ? 'automation_notice_done' : 'automation_notice_failed'
-  void showTrayBalloon(
-    t(title, planName),
-    replyPreviewText(summary || shownReport(error)),
-    stopped ? 'info' : ok ? 'success' : 'error',
-  )
+  const [title, variant] = noticeOf(ran)
+  void showTrayBalloon(t(title, planName), replyPreviewText(summary || shownReport(error)), variant)
   if (sessionId) void refreshSessionAfterBackgroundTurn(sessionId)
 }
 

@@ -227,8 +227,15 @@ test('a goal goes on by itself until its check passes, within its budget and unl
 test('a goal whose objective changes during a round goes on with the new one', async () => {
   const finish = calls('goal_finish', { outcome: 'complete' })
   const change = Promise.withResolvers<void>()
-  const app = await startDesktop([{ ...finish, holdStart: change.promise }, { text: '红了' }, finish, { text: '蓝了' }])
+  const app = await startDesktop([
+    { ...finish, holdStart: change.promise },
+    { text: '红了' },
+    finish,
+    { text: '蓝了' },
+    { text: '没做成' },
+  ])
   const { page, model } = app
+  const noticed = (title: string) => page.getByText(`${title} · 未命名计划`, { exact: true }).waitFor()
   const runIt = () => page.evaluate('zolvia.plansList().then(([plan]) => zolvia.plansRunNow(plan.id))')
   await page.evaluate(`zolvia.plansSave({ prompt: 'x', trigger: 'goal', goal: { objective: '涂红' } })`)
   const round = runIt()
@@ -237,7 +244,15 @@ test('a goal whose objective changes during a round goes on with the new one', a
   change.resolve()
   await round
   expect(storedPlans(app)).toMatchObject([{ lastRunOk: false, enabled: true, outcome: null }])
+  await noticed('目标未完成，接着推进')
   await runIt()
   expect(storedPlans(app)).toMatchObject([{ lastRunOk: true, enabled: false, outcome: 'complete' }])
+  await noticed('计划完成')
   expect(textOfRequest(model.requests[2]!)).toContain('涂蓝')
+
+  // A round that went well is no goal that was reached.
+  const restart = 'zolvia.plansSave({ ...plan, enabled: true, budget: { maxAttempts: 1 } })'
+  await page.evaluate(`zolvia.plansList().then(([plan]) => ${restart})`)
+  await runIt()
+  await noticed('目标未完成，已停下')
 })
