@@ -25,7 +25,7 @@ function isBlank(value: unknown): boolean {
 }
 
 const APPLY_PATCH_RE = /(?:^|[\s;&|`])apply_patch(?!\w)/
-const ABSOLUTE_DIR_RE = /^(?:[A-Za-z]:[\\/]|\\\\|\/)/
+const ABSOLUTE_DIR_RE = /^(?:local:)?(?:[a-z]:[\\/]|\\\\|\/)/i
 
 /** Models ask for this tool, or write it into a command; there is none. */
 export function applyPatchUnsupported(): ToolArgsRefusal {

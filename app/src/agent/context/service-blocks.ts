@@ -2,6 +2,7 @@
 
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import type { AgentLimits } from '../../foundation/settings/agent-limits-schema.ts'
+import { localNameIn } from '../../foundation/workspace/host-local.ts'
 import type { InvokeRpc } from '../../gateway/methods.ts'
 import type { SettledJobReport } from '../../services/commands/process-handles.ts'
 import { addressWithoutKey } from '../../services/mcp/config/server-config.ts'
@@ -11,7 +12,7 @@ import { renderSessionGoalBlock } from '../goals/goal-blocks.ts'
 import { loadGoal } from '../goals/session-goal.ts'
 import { strangerIn } from '../turn/session-turns.ts'
 import type { PrepLimits, SystemPromptPrepSnapshot } from './prep-snapshot.ts'
-import { blockOrNothing, compactPlainText } from './recall.ts'
+import { blockOrNothing, compactPlainText, workspaceRootOf } from './recall.ts'
 
 const SETTLED_JOBS_MAX = 3
 const SETTLED_JOBS_TAIL = 900
@@ -162,14 +163,14 @@ function skillPathOf({ id, skillPath }: SkillEntry): string {
   return id.endsWith('SKILL.md') ? id : `${id.replace(/[\\/]$/, '')}/SKILL.md`
 }
 
-function formatSkill(skill: RecalledSkill): string {
+function formatSkill(skill: RecalledSkill, workspacePath: string): string {
   const { score, semanticScore, dir, installSource } = skill
   const semantic = typeof semanticScore === 'number' ? `，语义 ${semanticScore.toFixed(3)}` : ''
   return [
     `### 技能：${skill.name || skill.id}`,
     typeof score === 'number' && `> 召回分数：${score.toFixed(3)}${semantic}`,
-    `> SKILL.md：${skillPathOf(skill)}`,
-    dir && `> 技能目录：${dir}\n> host_exec 时 cwd 设为该目录。`,
+    `> SKILL.md：${localNameIn(workspacePath, skillPathOf(skill))}`,
+    dir && `> 技能目录：${localNameIn(workspacePath, dir)}\n> host_exec 时 cwd 设为该目录。`,
     skill.integrity === 'changed' &&
       `> ⚠ 该技能安装后本地内容已变更${installSource ? `（来源 ${installSource}）` : ''}：可能与市场版本不一致。`,
     (skill.description ?? '').trim().slice(0, SKILL_DESCRIPTION_MAX_CHARS),
@@ -194,7 +195,10 @@ export function fetchSkillsBlock(
     const selection = await selectSkills(enabled, source, (snapshot.userQuery ?? '').trim(), limit)
     if (!selection?.skills.length) return ''
     const catalog = new Map(enabled.map((skill) => [skill.id, skill]))
-    const entries = selection.skills.slice(0, limit).map((skill) => formatSkill({ ...catalog.get(skill.id), ...skill }))
+    const workspacePath = workspaceRootOf(snapshot)
+    const entries = selection.skills
+      .slice(0, limit)
+      .map((skill) => formatSkill({ ...catalog.get(skill.id), ...skill }, workspacePath))
     return [
       `【相关技能 · 索引 · ${selection.label}】`,
       '执行前请 fs_read_file 读取 SKILL.md。',

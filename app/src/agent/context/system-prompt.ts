@@ -3,6 +3,7 @@ import { localTimeZone } from '../../foundation/base/local-time-zone.ts'
 import type { describeAgentHome } from '../../foundation/home/agent-home.ts'
 import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
 import { AGENT_LIMITS_DEFAULTS, type AgentLimits } from '../../foundation/settings/agent-limits-schema.ts'
+import { localNameIn } from '../../foundation/workspace/host-local.ts'
 import { isInAgentCopy } from '../../foundation/workspace/own-folder.ts'
 import { parseWorkspaceInput, projectWorkspacePath } from '../../foundation/workspace/target.ts'
 import type { WorkspaceView } from '../../gateway/workspaces.ts'
@@ -120,9 +121,14 @@ export function formatSystemTimeChunk(now?: unknown): string {
   return `【系统时间】${year}年${month}月${day}日星期${weekday} ${clock}（${localTimeZone()}，ISO ${isoDate}）`
 }
 
-export function formatAgentHomeChunk(agentHome?: AgentHomePaths | null, lacksPlanTools = false): string {
+export function formatAgentHomeChunk(
+  agentHome?: AgentHomePaths | null,
+  lacksPlanTools = false,
+  workspacePath = '',
+): string {
   const hint = lacksPlanTools ? HOME_HINT_WITHOUT_PLANS : HOME_HINT
-  return agentHome?.zolvarSkills ? `${hint}\n技能根目录：${agentHome.zolvarSkills}` : hint
+  const skills = agentHome?.zolvarSkills
+  return skills ? `${hint}\n技能根目录：${localNameIn(workspacePath, skills)}` : hint
 }
 
 const pathKey = (path: string) => path.replaceAll('\\', '/').replace(/\/+$/, '').toLowerCase()
@@ -156,7 +162,7 @@ export function assembleSystemPrompt(options: SystemPromptOptions = {}): SystemP
     capUserSystemText(options.userSystem, limits),
     buildCoreAgentRules(),
     ...(options.stableDataChunks ?? []),
-    formatAgentHomeChunk(agentHome, options.lacksPlanTools),
+    formatAgentHomeChunk(agentHome, options.lacksPlanTools, workspaceInfo?.workspacePath ?? ''),
     formatWorkspaceChunk(workspaceInfo, agentHome),
     formatCapabilityBlock({ permissions, sandbox }), // the local workspace chunk refers to it as the block below
   ]

@@ -1,7 +1,7 @@
 // Which machine a path or a command means: the session's own, or with the `local:` marker the one that runs this program.
 import { codedError } from '../base/coded-error.ts'
 import { textOf, trimmed } from '../base/unknown-value.ts'
-import { isForeignPosixPath } from './target.ts'
+import { isForeignPosixPath, isRemoteWorkspacePath } from './target.ts'
 
 // Nothing is guessed from the look of a path: C:\… may well lie on an SSH host that runs Windows, and a wrong guess
 // would quietly act on a file of the same name on the other machine.
@@ -41,6 +41,10 @@ interface HostProcess {
 const host = () => (globalThis as unknown as { process: HostProcess }).process
 const nodePath = () => host().getBuiltinModule('node:path')
 const examples = () => (host().platform === 'win32' ? EXAMPLES.win32 : EXAMPLES.posix)
+
+/** How an agent has to name a file of this machine when it works in `workspacePath`. */
+export const localNameIn = (workspacePath: string, path: string) =>
+  isRemoteWorkspacePath(workspacePath) ? LOCAL_PATH_PREFIX + path : path
 
 export function isLocalPathRef(input: unknown): boolean {
   return /^\s*local:/i.test(textOf(input))
