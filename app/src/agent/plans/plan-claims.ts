@@ -6,7 +6,7 @@ import { readJsonFile } from '../../foundation/base/json-file.ts'
 import { listOf } from '../../foundation/base/unknown-value.ts'
 import type { PlanRecord } from './plan-record.ts'
 import { planLockPath } from './plans-file.ts'
-import { toWallClock } from './recurrence.ts'
+import { nextRun, toWallClock } from './recurrence.ts'
 
 /** More than the hour by which clocks are set back, for a plan of every minute. */
 const OCCURRENCES_KEPT = 200
@@ -33,12 +33,12 @@ export function createPlanClaims(userData: string) {
       return true
     },
 
-    /** A single time that came before this program did, and found no other. It never comes again, and somebody may rely on it. */
-    missedTime({ id, enabled, trigger, onceAt, createdAt, lastRunAt }: PlanRecord, startedAt: number): number | null {
-      const at = Date.parse(onceAt)
-      const isOver = enabled && trigger === 'schedule' && at <= startedAt && at >= Date.parse(createdAt)
-      const isKnown = Date.parse(lastRunAt ?? '') >= at || occurrencesOf(id).includes(toWallClock(at))
-      return isOver && !isKnown ? at : null
+    /** The last time of a plan that came while no program ran. It never comes again, and somebody may rely on it. */
+    missedTime(plan: PlanRecord, startedAt: number): number | null {
+      const { id, trigger, createdAt, lastRunAt } = plan
+      if (trigger !== 'schedule' || nextRun(plan, startedAt) !== null) return null
+      const at = nextRun(plan, Date.parse(lastRunAt ?? createdAt))
+      return at === null || at > startedAt || occurrencesOf(id).includes(toWallClock(at)) ? null : at
     },
   }
 }

@@ -18,8 +18,12 @@ test('the next start tells once of a single time that passed without the program
   const path = join(userData, 'plans.json')
   const stored = (): PlanRecord[] => JSON.parse(readFileSync(path, 'utf8')).plans
   const base = { prompt: 'call the bank', createdAt: '2026-01-01T00:00:00Z', onceAt: '2026-01-02T09:00:00' }
+  const rule = { ...base, onceAt: '', dtstart: '2026-01-02T09:00:00' }
   const plans: Partial<PlanRecord>[] = [
     { ...base, id: 'missed' },
+    { ...rule, id: 'counted', rrule: 'FREQ=DAILY;COUNT=2' },
+    { ...rule, id: 'goes-on', rrule: 'FREQ=DAILY' },
+    { ...rule, id: 'never', rrule: 'every day' },
     { ...base, id: 'ran', lastRunOk: false, lastRunAt: '2026-01-02T09:05:00Z' },
     { ...base, id: 'off', enabled: false },
     { ...base, id: 'never-meant', createdAt: '2026-01-03T00:00:00Z' },
@@ -28,23 +32,16 @@ test('the next start tells once of a single time that passed without the program
 
   for (let starts = 0; starts < 2; starts++) {
     const { gateway, stop } = await start()
-    await until(() => stored()[0]).toMatchObject({
-      lastRunOk: false,
-      lastRunSummary: expect.stringContaining('到点时程序没有运行'),
-    })
-    const sessions = await gateway.invokeRpc('memory.sessions_list', {})
-    expect(sessions.map(({ id }) => id)).toEqual([stored()[0]?.deliver.sessionId])
-    const [question, answer, ...more] = await gateway.invokeRpc('memory.messages_recent', {
-      sessionId: sessions[0]!.id,
-    })
-    expect(question?.content).toContain('call the bank')
-    expect(answer?.content).toContain('这次没有执行（2026/1/2 09:00:00）')
-    expect(more).toEqual([])
+    const told = { lastRunOk: false, lastRunSummary: expect.stringContaining('到点时程序没有运行') }
+    await until(() => stored().slice(0, 2)).toMatchObject([told, told])
+    for (const { deliver } of stored().slice(0, 2)) {
+      const [question, answer, ...more] = await gateway.invokeRpc('memory.messages_recent', deliver)
+      expect(question?.content).toContain('call the bank')
+      expect(answer?.content).toContain('这次没有执行（2026/1/2 09:00:00）')
+      expect(more).toEqual([])
+    }
+    expect(await gateway.invokeRpc('memory.sessions_list', {})).toHaveLength(2)
     await stop()
   }
-  expect(stored().slice(1)).toMatchObject([
-    { lastRunAt: plans[1]!.lastRunAt },
-    { lastRunAt: null },
-    { lastRunAt: null },
-  ])
+  expect(stored().slice(2)).toMatchObject(plans.slice(2).map(({ lastRunAt = null }) => ({ lastRunAt })))
 })
