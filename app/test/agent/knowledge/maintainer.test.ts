@@ -257,6 +257,20 @@ test('a periodic run waits for an idle agent, sees no secret, archives only what
   expect(maintainer.getSettings()).toMatchObject({ lastRunOk: false, lastRunSummary: '模型调用失败' })
 })
 
+test('a weekend without anybody is paid for once', async () => {
+  const { gateway, maintainer, agent, runAfter, asked, sessionId } = await startUpkeep(() => json({}))
+  agent.isBusy = false
+  const say = (content: string) => gateway.invokeRpc('memory.message_append', { sessionId, role: 'user', content })
+  await say('hello')
+  maintainer.startSchedule()
+  expect(await runAfter(90_000)).toMatchObject({ archived: 0 })
+  for (let night = 0; night < 3; night++)
+    expect(await runAfter(6 * 3_600_000)).toMatchObject({ ok: true, reason: 'empty' })
+  await say('back again')
+  await runAfter(6 * 3_600_000)
+  expect(asked()).toHaveLength(2)
+})
+
 test('a periodic run archives no memory whose text would be lost with it', async () => {
   const texts = [
     'we use pnpm',

@@ -49,6 +49,7 @@ export function createKnowledgeMaintainer(deps: KnowledgeMaintainerDeps) {
   /** By session: plans whose changes the user has yet to apply or discard. */
   const held = new Map<string, KnowledgeRunFacts>()
   const timers = new Map<string, NodeJS.Timeout>()
+  const known = { corpus: '' }
   let running = false
   let lastEndedAt = Number.NEGATIVE_INFINITY
 
@@ -174,7 +175,7 @@ export function createKnowledgeMaintainer(deps: KnowledgeMaintainerDeps) {
     if (running || settings.mode === 'off' || (settings.mode === 'idle' && getAgentBusy())) return
     const ctx = contextOf(deps.getWorkspacePath())
     await runAlone(ctx, 'after_periodic_maintenance', async () => {
-      const result = await runPeriodicMaintenance(ctx, settings, reason)
+      const result = await runPeriodicMaintenance(ctx, settings, reason, known)
       writeSettings({ lastRunAt: Date.now(), lastRunOk: result.ok, lastRunSummary: summaryOf(result) })
       return result
     })

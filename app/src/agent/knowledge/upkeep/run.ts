@@ -94,12 +94,14 @@ export async function runPeriodicMaintenance(
   ctx: KnowledgeContext,
   settings: KnowledgeSettings,
   reason: string,
+  /** What the last run has gone through. While nobody is there it stays as it is, and would be paid for again. */
+  known: { corpus: string },
 ): Promise<KnowledgeRunResult> {
   const { gateway, limits } = ctx
   const hasForgottenSince = watchForgotten(gateway.invokeRpc)
   await materializeProjectMemoryFile(ctx).catch(() => {}) // the next run tries again
   const corpus = await gatherPeriodicCorpus(ctx, settings)
-  if (corpus.isEmpty) return NOTHING_TO_LEARN
+  if (corpus.isEmpty || corpus.userContent === known.corpus) return NOTHING_TO_LEARN
   const llm = resolveLlmCall(ctx)
   if (!llm) return { ok: false, reason: 'no_model' }
 
@@ -126,6 +128,8 @@ export async function runPeriodicMaintenance(
       const counts = await applyMemoryItems(ctx, memories, origin)
       // Nobody can tell which memories went into a text that was not stored, so then all stay.
       const areAllStored = !answer.isCut && counts.memorySaved + counts.memoryMerged === memories.length
+      const isDone = areAllStored || !(answer.isCut || answer.archive_memory_ids.length)
+      if (isDone) known.corpus = corpus.userContent
       return {
         ...counts,
         archived: areAllStored ? await archiveMemories(ctx, answer, corpus.shownMemories) : 0,
