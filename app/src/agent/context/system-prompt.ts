@@ -5,6 +5,7 @@ import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
 import { AGENT_LIMITS_DEFAULTS, type AgentLimits } from '../../foundation/settings/agent-limits-schema.ts'
 import { localNameIn } from '../../foundation/workspace/host-local.ts'
 import { isInAgentCopy } from '../../foundation/workspace/own-folder.ts'
+import { shellQuoteSingle } from '../../foundation/workspace/remote-path.ts'
 import { parseWorkspaceInput, projectWorkspacePath } from '../../foundation/workspace/target.ts'
 import type { WorkspaceView } from '../../gateway/workspaces.ts'
 import { formatCapabilityBlock, type PermissionSnapshot, type SandboxFacts } from '../catalog/capabilities.ts'
@@ -81,7 +82,8 @@ function copyLineOf(workspacePath: string): string {
   if (project?.kind !== 'ssh') return ''
   return (
     `会话在项目 ${project.remotePath} 的独立副本里工作，用户「应用改动」后才进入项目。副本只含提交过的文件：git 忽略的（如 .env、依赖、构建产物）不在其中，` +
-    '子模块是空目录。副本里没有不等于项目里没有：需要时用 host_exec 查看项目目录里的原件，不要改写它。'
+    '子模块是空目录。副本里没有不等于项目里没有：需要时用 host_exec 查看项目目录里的原件，不要改写它。' +
+    `副本里还有未应用的改动时，之后提交到项目的内容（用户的，或别的会话应用的）不会自动进来：用 \`git log HEAD..$(git -C ${shellQuoteSingle(project.remotePath)} rev-parse HEAD)\` 查看，需要时 git merge 那个提交。`
   )
 }
 

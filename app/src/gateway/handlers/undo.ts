@@ -24,6 +24,7 @@ import {
 } from '../../services/undo/turn-undo.ts'
 import type { AsideFolders } from '../../services/undo/undo-capture.ts'
 import { undoRelativeKey } from '../../services/undo/undo-disk.ts'
+import { catchUpWithProject } from '../../services/worktree/remote/remote-worktree.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../handler-deps.ts'
 
 /** Within the time that the page gives the start of a turn. */
@@ -58,8 +59,9 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
   // ---- Captures ------------------------------------------------------------------------------------------------
 
   /** Null without a connection or an answer in time: the turn then has its snapshots alone. */
-  async function takeRemoteBaseline(root: string) {
+  async function takeRemoteBaseline(root: string, sessionId: string) {
     async function take() {
+      await catchUpWithProject(requireSshForCall(), root, sessionId).catch(() => {}) // the turn works with what is there
       const startedAt = await createHostDisk(root, requireSshForCall).now()
       const remoteGitBaseline = await captureRemoteGitWorkingBaseline(requireSshForCall(), root, {
         turnStartState: true,
@@ -221,7 +223,7 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
       // A turn never begins on files that another one is just getting back.
       const place = { workspaceKind, workspaceRoot: normalizeUndoWorkspaceRoot(workspaceKind, workspaceRoot) }
       await inWorkspaceOrder(place, async () => {})
-      const ofHost = remoteRoot ? await takeRemoteBaseline(remoteRoot) : null
+      const ofHost = remoteRoot ? await takeRemoteBaseline(remoteRoot, trimmed(sessionId)) : null
       return turnUndo.beginTurn({
         sessionId,
         turnId,

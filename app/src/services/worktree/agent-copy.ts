@@ -95,6 +95,14 @@ const ENSURE = `${FORGET} ${IGNORE_COPIES} ${HIDE_OWN_FILES}
   note_use
   answer WT_CREATED "$base"`
 
+// In the middle of the user's rebase, HEAD is on no branch. `--no-overwrite-ignore`: what git ignores in the copy is nowhere else.
+const CATCH_UP = `
+  [ $state = live ] && is_on_branch && quietly git symbolic-ref -q HEAD || exit 0
+  tip=$(git rev-parse HEAD) head=$(git -C "$wt" rev-parse HEAD)
+  [ "$tip" != "$head" ] && git merge-base --is-ancestor "$head" "$tip" && ! has_changes "$wt" || exit 0
+  quietly git -C "$wt" merge --ff-only --no-overwrite-ignore "$tip" || exit 0
+  printf %s "$tip" > "$admin/zolvar-base"`
+
 // The worker may stand on a branch of the user's, which must not move.
 const RESET = `
   [ $state = live ] || answer $state
@@ -227,6 +235,11 @@ export async function ensureCopy(copy: Copy, baseRef: string, { empty = false } 
   if (outcome === 'WT_REUSED' || outcome === 'WT_CREATED')
     return { ok: true, reused: outcome === 'WT_REUSED', baseSha: detail }
   return { ok: false, reason: ENSURE_FAILURES.find((reason) => reason === outcome) ?? 'WT_UNKNOWN', detail }
+}
+
+/** Brings what the main checkout has got since into a copy that has no work of its own waiting; any other stays as it is. */
+export async function catchUp(copy: Copy) {
+  await askCopy(copy, CATCH_UP, [], timeLimitOf(copy))
 }
 
 /** For a session that is going to work there, unless it has a copy already. */

@@ -13,6 +13,7 @@ import {
   resetRunWorktree,
 } from '../../../src/services/worktree/remote/remote-run-worktree.ts'
 import {
+  catchUpWithProject,
   ensureRemoteWorktree,
   keepSessionInProject,
   remoteWorktreeBranch,
@@ -141,6 +142,33 @@ test('a project map that an earlier version has left in a copy is not in the way
     'work\n',
   ])
   expect(readFileSync(join(repoPath, '.zolvar/AGENTS.md'), 'utf8')).toBe(`map of ${repoPath}\n`)
+})
+
+test('a turn begins with what the project has got since, unless the copy has work of its own', async () => {
+  const { host, repoPath, wtPath, commit, apply } = await repoOn(shellHost().session, tempDir())
+  const otherPath = remoteWorktreePath(repoPath, 'other')
+  await ensureRemoteWorktree(host, { repoPath, sessionId: 'other' })
+  const begin = async (script = 'true') => {
+    runScript(otherPath, script)
+    await catchUpWithProject(host, otherPath, 'other')
+    return runScript(otherPath, 'cat a.txt .env 2> /dev/null || true')
+  }
+  runScript(wtPath, 'echo applied > a.txt')
+  await apply()
+  await catchUpWithProject(host, otherPath, 's') // a plan that works in the copy of another session
+  expect(runScript(otherPath, 'cat a.txt')).toBe('a\n')
+  expect(await begin()).toBe('applied\n')
+  expect(await previewRemoteWorktree(host, { wtPath: otherPath })).toMatchObject({ files: [], commitsAlong: 0 })
+
+  runScript(repoPath, 'echo newer > a.txt')
+  commit('the user’s')
+  expect(await begin('echo unsaved > b.txt')).toBe('applied\n')
+  expect(await begin('git commit -qam own')).toBe('applied\n')
+  expect(await begin('git reset -q --hard HEAD^; git checkout -q --detach')).toBe('applied\n')
+  expect(await begin('git checkout -q -')).toBe('newer\n')
+  runScript(repoPath, 'echo tracked > .env; git add -f .env')
+  commit('in the way')
+  expect(await begin('echo key > .env')).toBe('newer\nkey\n')
 })
 
 test('an apply to another branch is asked about with the commits that would come along', async () => {

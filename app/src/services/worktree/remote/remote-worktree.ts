@@ -1,6 +1,6 @@
 // The copy in which a session works on an SSH host, so that sessions never write into each other's files.
 import { WORKTREES_DIR } from '../../../foundation/workspace/own-folder.ts'
-import { type EnsureFailure, keepInProject, removeCopy } from '../agent-copy.ts'
+import { catchUp, type EnsureFailure, keepInProject, removeCopy } from '../agent-copy.ts'
 import { branchOf, isSessionKey, locateCopy, remoteWorktreeKey, SESSION_ROLE } from '../layout.ts'
 import { isLeftOut } from '../run-changes.ts'
 import {
@@ -9,6 +9,7 @@ import {
   hostRepo,
   listHostFolders,
   listIdle,
+  repoRemotePathOf,
   type WorktreeHost,
   withDetail,
 } from './host-repo.ts'
@@ -43,6 +44,16 @@ export async function ensureRemoteWorktree(
   const made = await ensureHostCopy({ repo: hostRepo(host, repoPath), ...copyIdOf(sessionId) })
   if (made.ok) return { ok: true, path, reused: made.reused }
   return { ok: false, reason: made.reason, error: withDetail(ENSURE_HINTS[made.reason], made.detail) }
+}
+
+/**
+ * When a turn of the session begins there: what the user has committed since, or applied from other sessions, would be
+ * missing in it, and the agent would say that there is no such thing.
+ */
+export async function catchUpWithProject(host: WorktreeHost, root: string, sessionId: string) {
+  const repoPath = repoRemotePathOf(root)
+  if (root === remoteWorktreePath(repoPath, sessionId))
+    await catchUp({ repo: hostRepo(host, repoPath), ...copyIdOf(sessionId) })
 }
 
 export const keepSessionInProject = (host: WorktreeHost, repoPath: string, sessionId: string) =>
