@@ -2,6 +2,7 @@
 
 import { stripReadinessNotes } from '../../agent/tool-calls/tool-guardrails.ts'
 import { TURN_EMPTY_REPLY_TEXT } from '../../agent/turn/turn-delivery.ts'
+import { peerWordsIn } from '../../services/peer/letters.ts'
 import { pinDeliverableMediaInAnswer } from '../chat/answer/deliverable-media.ts'
 import { finishSessionActiveRun, settleAssistantBubbleAfterLoop } from '../chat/live-run.ts'
 import { clearComposerQueuePause } from '../composer/queue/send-queue.ts'
@@ -96,7 +97,8 @@ export async function completeAgentRunAfterSuccess(turn: SendTurnState, result: 
     const { summary } = buildAgentStateSnapshot(record)
     turn.notifyAgentServiceDone({ status: record.status, runId, summary, trace })
   } finally {
-    clearComposerQueuePause(sessionId)
+    // What the user has stopped goes on after his next word, not after another machine's.
+    if (peerWordsIn(turn.recallQuery) === null) clearComposerQueuePause(sessionId)
     releaseComposerQueueFlush(sessionId)
   }
 }

@@ -5,7 +5,7 @@ import { expect, test } from 'vitest'
 import type { ReceivedRequest } from '../../fixtures/agent/model-service.ts'
 import { type Desktop, killIfThere, startDesktop } from '../../fixtures/desktop/desktop.ts'
 import { pageReady } from '../../fixtures/desktop/desktop-program.ts'
-import { newChat, view, viewedSession } from '../sessions/session-steps.ts'
+import { answered, newChat, view, viewedSession } from '../sessions/session-steps.ts'
 
 const PNG = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg=='
 
@@ -85,6 +85,7 @@ test('messages wait in the queue, can be edited, moved and sent at once, and a s
   const app = await startDesktop([
     { text: 'first answer', holdEnd: held.promise },
     { text: 'stopped', holdEnd: never },
+    { text: 'for bob' },
     { text: 'interrupted', holdEnd: never },
     { text: 'fourth answer' },
     { text: 'fifth answer' },
@@ -120,6 +121,11 @@ test('messages wait in the queue, can be edited, moved and sent at once, and a s
   await pageReady(page)
   await queue().toEqual(['third', 'last', 'urgent'])
 
+  // Another machine's letter does not set going what the user has stopped.
+  await submit(page, '【内网 Agent 来信 · bob】\n来源 peerId：peer_b；跳数：1\n\nhello')
+  await answered(page, 'for bob')
+  await texts(page, '.composer-queue-title').toEqual(['条待发送 · 已暂停'])
+
   // An edit that was left in the middle is kept, and is not sent before the user says so.
   await rowButton('third', '编辑').click()
   await page.fill('#chat-input', 'third, edited')
@@ -128,13 +134,16 @@ test('messages wait in the queue, can be edited, moved and sent at once, and a s
   await view(page, sessionId)
   await queue().toEqual(['third, edited', 'last', 'urgent'])
   await page.click('#composer-queue-send-next')
-  expect(lastMessage(await model.received(3))).toContain('third, edited')
+  expect(lastMessage(await model.received(4))).toContain('third, edited')
 
   await rowButton('urgent', '立即发送').click()
-  expect(lastMessage(await model.received(4))).toContain('urgent')
-  expect(lastMessage(await model.received(5))).toContain('last')
+  expect(lastMessage(await model.received(5))).toContain('urgent')
+  expect(lastMessage(await model.received(6))).toContain('last')
   await page.getByText('fifth answer').first().waitFor()
-  await texts(page, '#chat-list .msg.user').toEqual(['first', 'second', 'third, edited', 'urgent', 'last'])
+  await texts(page, '#chat-list .msg.user').toEqual([
+    ...['first', 'second', expect.stringContaining('hello')],
+    ...['third, edited', 'urgent', 'last'],
+  ])
   expect(await page.isVisible('#composer-queue')).toBe(false)
 })
 
