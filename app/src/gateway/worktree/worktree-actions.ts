@@ -128,7 +128,7 @@ export function createWorktreeActions(
           turnId
             ? turnUndo.watchLocalWrites({ sessionId: sessionId ?? '', turnId }, repoPath, paths)
             : (written) => turnUndo.noteUserApply(repoPath, written)
-        return applyRunWorktreeChanges(repoPath, runId, options, watch)
+        return applyRunWorktreeChanges(repoPath, runId, { ...options, isOfTurn: Boolean(turnId) }, watch)
       },
     ),
     restoreBackup: action((repoPath, { backupDir }: OfSession & { backupDir?: string }) =>

@@ -27,8 +27,15 @@ export interface WorktreeChange {
   conflictRoles?: string[]
 }
 
+/** What the user has applied of the run already, and may take back. */
+export interface AppliedBefore {
+  backupDir: string
+  /** Of files. */
+  count: number
+}
+
 export type RunPreview =
-  | { ok: true; runId: string; changes: WorktreeChange[]; empty: boolean }
+  | { ok: true; runId: string; changes: WorktreeChange[]; empty: boolean; applied?: AppliedBefore }
   | { ok: false; error: string; changes: WorktreeChange[] }
 
 // Never against HEAD: what a worker has committed would vanish. After the run's folder come pairs of role and base.

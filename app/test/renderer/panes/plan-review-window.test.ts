@@ -167,6 +167,29 @@ test('a plan waits for its review behind later messages and plans, a restart, an
   await until(() => existsSync(join(root, 'a2.txt'))).toBe(false)
 })
 
+test('an apply that came only halfway before the program ended is told of at the next start, and can go back', async () => {
+  const model = plannerModel({
+    tasks: { a: 'A', b: 'B' },
+    other: ({ messages }) => (messages.at(-1)?.role === 'tool' ? { text: '分头做。' } : { toolCalls: [FAN_OUT] }),
+    work: (turn) => acting(turn, writeCall(`${turn.taskId}.txt`, 'new\n')),
+  })
+  const app = await startDesktop(model, { prepare: ({ userData }) => switchPlannerOn(userData) })
+  const { root, write } = gitRepo({ 'a.txt': 'old\n' }, tempDir())
+  await workIn(app.page, root)
+  await send(app.page, '都做了')
+  await answered(app.page, PLANNER_ANSWER)
+  write('b.txt/in the way', '')
+  await app.page.click('#changes-review-apply:enabled')
+  await until(() => readFileSync(join(root, 'a.txt'), 'utf8')).toBe('new\n')
+  await app.kill()
+  await app.restart()
+  await showPane(app.page, 'changes')
+  await app.page.getByText('已写回 1 个文件').waitFor()
+  await app.page.click('#changes-review-restore')
+  await until(() => readFileSync(join(root, 'a.txt'), 'utf8')).toBe('old\n')
+  await app.page.waitForSelector('#changes-review-apply:enabled')
+})
+
 test('a review stays behind when its conversation leaves the workspace, and is there when it comes back', async () => {
   const { root } = gitRepo({}, tempDir())
   const model = plannerModel({

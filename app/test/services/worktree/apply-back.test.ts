@@ -4,6 +4,7 @@ import { expect, test } from 'vitest'
 import { applyRunWorktreeChanges } from '../../../src/services/worktree/local/apply-back.ts'
 import { restoreApplyBackup } from '../../../src/services/worktree/local/apply-backup.ts'
 import { cleanupRunWorktrees } from '../../../src/services/worktree/local/run-cleanup.ts'
+import { previewRunWorktreeChanges } from '../../../src/services/worktree/local/run-preview.ts'
 import { gitRepo, runScript } from '../../fixtures/files/git-repo.ts'
 import { lookAtFolder } from '../../fixtures/files/look-at-folder.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
@@ -99,6 +100,24 @@ test('what the user wrote after the apply is kept in a backup of its own', async
   expect([setAside?.paths, existsSync(join(root, 'new')), textOf(root, 'old')]).toEqual([['new'], false, 'before'])
   restoreApplyBackup(root, setAside?.backupDir)
   expect(textOf(root, 'new')).toBe('edited since')
+})
+
+test('after an apply that came only halfway, the next one leads back to what the first has found', async () => {
+  const { root, write } = gitRepo({ mine: 'committed', gone: 'g', late: 'l' })
+  await workIn(root, 'r', 'A', 'rm gone; echo A | tee mine late > new')
+  write('mine', 'edited')
+  runScript(root, 'rm late; mkdir late; echo x > late/x')
+  const options = { allowOverwriteMainDirty: true }
+  expect(await applyRunWorktreeChanges(root, 'r', options)).toMatchObject({ ok: false, applied: 3 })
+  expect(await previewRunWorktreeChanges(root, 'r')).toMatchObject({ applied: { count: 3 } })
+
+  runScript(root, 'rm -r late')
+  write('new', 'edited since')
+  const { ok, backupDir } = await applyRunWorktreeChanges(root, 'r', { ...options, paths: ['mine', 'new', 'late'] })
+  expect([ok, textOf(root, 'new')]).toEqual([true, 'A\n'])
+  expect(restoreApplyBackup(root, backupDir)).toMatchObject({ ok: true })
+  expect(['mine', 'gone', 'new'].map((path) => textOf(root, path))).toEqual(['edited', 'g', 'edited since'])
+  expect(await previewRunWorktreeChanges(root, 'r')).not.toHaveProperty('applied')
 })
 
 test('a plan that is reviewed again on another branch brings none of the first branch’s files along', async () => {

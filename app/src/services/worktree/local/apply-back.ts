@@ -14,6 +14,8 @@ export interface ApplyOptions {
   forceConflict?: boolean
   forceChangeIds?: readonly string[]
   allowOverwriteMainDirty?: boolean
+  /** It is taken back with its turn. Any other apply has a way back of its own. */
+  isOfTurn?: boolean
 }
 
 export interface ApplyError {
@@ -83,8 +85,8 @@ function sha256After(root: string, change: WorktreeChange): string | null {
 }
 
 /** Without a pause, so that nothing of ours changes a file between its backup and its write. */
-function writeChanges(root: string, runId: string, changes: WorktreeChange[]) {
-  const backup = openBackup(root, runId)
+function writeChanges(root: string, runId: string, changes: WorktreeChange[], { isOfTurn = false }: ApplyOptions) {
+  const backup = openBackup(root, runId, { canTakeBack: !isOfTurn })
   const entries = new Map<string, ApplyBackupEntry>()
   const errors: ApplyError[] = []
 
@@ -153,7 +155,7 @@ export function applyRunWorktreeChanges(
 
     const allowed = chosen.filter((change) => !objectionTo(change, options))
     const onWritten = await watchWrites?.(pathsOf(allowed))
-    const { actions, backupDir, errors: failures } = writeChanges(repoPath, runId, allowed)
+    const { actions, backupDir, errors: failures } = writeChanges(repoPath, runId, allowed, options)
     onWritten?.(pathsOf(actions))
     const errors = [...gone, ...chosen.flatMap((change) => objectionTo(change, options) ?? []), ...failures]
     return {

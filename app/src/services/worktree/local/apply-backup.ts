@@ -1,14 +1,14 @@
 // What an apply has replaced in the main checkout, and the way back to it.
 
 import { randomBytes } from 'node:crypto'
-import { existsSync, lstatSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { atomicWriteFileSync } from '../../../foundation/base/atomic-file.ts'
 import { fileStamp } from '../../../foundation/base/file-stamp.ts'
 import { fieldsOf, listOf, messageOf, textOf } from '../../../foundation/base/unknown-value.ts'
 import { BACKUP_DIR } from '../../../foundation/workspace/own-folder.ts'
 import { OWNER_ONLY } from '../../undo/undo-disk.ts'
-import { copyFile, isFile, removeFile, sha256Of } from './checkout-files.ts'
+import { type CheckoutFile, copyFile, isFile, removeFile, sha256Of } from './checkout-files.ts'
 import { realPathOf } from './run-folders.ts'
 
 const MANIFEST_FILE = 'manifest.json'
@@ -24,10 +24,52 @@ export interface ApplyBackupEntry {
   written?: string | null
 }
 
-/** Nothing is on disk until the first file is saved or the manifest is written. */
-export function openBackup(root: string, runId: string) {
+/** An apply that nobody has taken back, with the files that are still as it has left them. */
+interface StandingApply {
+  dir: string
+  entries: ApplyBackupEntry[]
+}
+
+/** The newest of the run. After a kill in the middle of one, nothing else tells how far it came. */
+export function findStandingApply(root: string, runId: string): StandingApply | null {
+  const folder = join(root, BACKUP_DIR, runId)
+  const names = existsSync(folder) ? readdirSync(folder).sort().reverse() : []
+  const stands = ({ repoPath, sha256, written = null }: ApplyBackupEntry) =>
+    written !== sha256 && sha256Of({ root, repoPath }) === written
+  for (const dir of names.map((name) => join(folder, name)))
+    try {
+      const { canTakeBack, entries } = readManifest(dir)
+      if (!canTakeBack) continue
+      const standing = entries.filter(stands)
+      return standing.length ? { dir, entries: standing } : null
+    } catch {
+      // it was cut before it had written anything
+    }
+  return null
+}
+
+/**
+ * Nothing is on disk until the first file is saved or the manifest is written. The backup of an apply that goes on where
+ * another one ended leads back to what that one found.
+ */
+export function openBackup(root: string, runId: string, { canTakeBack = false } = {}) {
   const stamp = fileStamp()
   const dir = join(root, BACKUP_DIR, runId, `${stamp}-${randomBytes(3).toString('hex')}`)
+  const earlier = canTakeBack ? findStandingApply(root, runId) : null
+
+  function takeOver(entry: ApplyBackupEntry): ApplyBackupEntry | null {
+    const { repoPath, existed } = entry
+    const [saved, copy] = [earlier!.dir, dir].map((backup) => ({ root: join(backup, COPIES_DIR), repoPath })) as [
+      CheckoutFile,
+      CheckoutFile,
+    ]
+    if (existed && !isFile(saved)) return null
+    if (existed && !isFile(copy)) {
+      makeFolder()
+      copyFile(saved, copy)
+    }
+    return { ...entry }
+  }
 
   function makeFolder() {
     if (existsSync(dir)) return
@@ -40,6 +82,9 @@ export function openBackup(root: string, runId: string) {
   return {
     dir,
     save(repoPath: string): ApplyBackupEntry {
+      const known = earlier?.entries.find((entry) => entry.repoPath === repoPath)
+      const taken = known && takeOver(known)
+      if (taken) return taken
       const sha256 = sha256Of({ root, repoPath })
       if (sha256) {
         makeFolder()
@@ -49,8 +94,10 @@ export function openBackup(root: string, runId: string) {
     },
     writeManifest(entries: readonly ApplyBackupEntry[]) {
       makeFolder()
-      const manifest = { runId, createdAt: new Date().toISOString(), entries }
-      atomicWriteFileSync(join(dir, MANIFEST_FILE), JSON.stringify(manifest, null, 2))
+      const paths = new Set(entries.map(({ repoPath }) => repoPath))
+      const others = earlier?.entries.filter(({ repoPath }) => !paths.has(repoPath)) ?? []
+      const all = [...entries, ...others.flatMap((entry) => takeOver(entry) ?? [])]
+      writeManifestFile(dir, { runId, createdAt: new Date().toISOString(), canTakeBack, entries: all })
     },
     drop() {
       try {
@@ -72,9 +119,9 @@ export interface RestoredBackup {
   setAside?: { paths: string[]; backupDir: string }
 }
 
-function readEntries(backupDir: string): ApplyBackupEntry[] {
-  const { entries } = fieldsOf(JSON.parse(readFileSync(join(backupDir, MANIFEST_FILE), 'utf8')))
-  return listOf(entries)
+function readManifest(backupDir: string) {
+  const manifest = fieldsOf(JSON.parse(readFileSync(join(backupDir, MANIFEST_FILE), 'utf8')))
+  const entries = listOf(manifest.entries)
     .map(fieldsOf)
     .map(({ repoPath, existed, sha256, written }) => ({
       repoPath: textOf(repoPath),
@@ -82,7 +129,11 @@ function readEntries(backupDir: string): ApplyBackupEntry[] {
       sha256: textOf(sha256) || null,
       written: textOf(written) || null,
     }))
+  return { ...manifest, canTakeBack: manifest.canTakeBack === true, entries }
 }
+
+const writeManifestFile = (backupDir: string, manifest: object) =>
+  atomicWriteFileSync(join(backupDir, MANIFEST_FILE), JSON.stringify(manifest, null, 2))
 
 const refused = (error: string): RestoredBackup => ({ ok: false, error, restored: [], errors: [] })
 
@@ -92,9 +143,9 @@ export function restoreApplyBackup(root: string, givenDir?: string | null): Rest
   if (!existsSync(backupDir)) return refused('备份目录不存在')
   const runFolder = dirname(realPathOf(backupDir))
   if (dirname(runFolder) !== realPathOf(join(root, BACKUP_DIR))) return refused('不是这个工作空间的备份目录')
-  let entries: ApplyBackupEntry[]
+  let manifest: ReturnType<typeof readManifest>
   try {
-    entries = readEntries(backupDir)
+    manifest = readManifest(backupDir)
   } catch (error) {
     return refused(`备份清单不可读: ${messageOf(error)}`)
   }
@@ -119,13 +170,14 @@ export function restoreApplyBackup(root: string, givenDir?: string | null): Rest
 
   const { restored, errors } = refused('')
   // New files go first: one of them may stand where a folder has to come back.
-  for (const entry of entries.toSorted((a, b) => Number(a.existed) - Number(b.existed)))
+  for (const entry of manifest.entries.toSorted((a, b) => Number(a.existed) - Number(b.existed)))
     try {
       undo(entry)
       restored.push({ repoPath: entry.repoPath, action: entry.existed ? 'restored' : 'removed' })
     } catch (error) {
       errors.push({ repoPath: entry.repoPath, error: messageOf(error) })
     }
+  if (!errors.length && manifest.canTakeBack) writeManifestFile(backupDir, { ...manifest, canTakeBack: false })
   const setAside = { paths: later.map(({ repoPath }) => repoPath), backupDir: aside.dir }
   return { ok: !errors.length, restored, errors, backupDir, ...(later.length > 0 && { setAside }) }
 }

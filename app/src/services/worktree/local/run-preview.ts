@@ -9,6 +9,7 @@ import { foldersAbove } from '../../undo/undo-disk.ts'
 import { askRepo } from '../copy-script.ts'
 import { idProblem } from '../layout.ts'
 import { listRunChanges, previewOf, type RunPreview, refusedPreview, type WorktreeChange } from '../run-changes.ts'
+import { findStandingApply } from './apply-backup.ts'
 import { sha256Of } from './checkout-files.ts'
 import { isGitRepo, isRunRoot, readRunBases, repoAt, runRootOf } from './run-folders.ts'
 import { copyAt, NOT_A_REPOSITORY } from './run-worktrees.ts'
@@ -74,7 +75,11 @@ export async function previewRunWorktreeChanges(repoPath: string, givenRunId?: s
     if (isTouched && isAppliedAlready(repoPath, change)) change.isApplied = true
     else change.mainDirty = isTouched
   }
-  return previewOf(runId, changes)
+  const applied = findStandingApply(repoPath, runId)
+  return {
+    ...previewOf(runId, changes),
+    ...(applied && { applied: { backupDir: applied.dir, count: applied.entries.length } }),
+  }
 }
 
 export interface WorktreeChangeDiff {

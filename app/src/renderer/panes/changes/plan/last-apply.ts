@@ -12,7 +12,8 @@ export interface LastApply {
 
 const lastApplyBySession = new Map<string, LastApply>()
 
-export const viewedLastApply = () => lastApplyBySession.get(currentSessionId)
+export const lastApplyOf = (sessionId: string) => lastApplyBySession.get(sessionId)
+export const viewedLastApply = () => lastApplyOf(currentSessionId)
 
 export function rememberLastApply(sessionId: string, apply: LastApply) {
   lastApplyBySession.set(sessionId, apply)

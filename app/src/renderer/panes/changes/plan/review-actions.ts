@@ -15,7 +15,7 @@ import { t } from '../../../ui/i18n.ts'
 import { showAgentToast } from '../../../ui/toast.ts'
 import { invalidateWorkspaceArtifacts } from '../../files/lifecycle.ts'
 import { getSessionChangeRows } from '../changes-pane.ts'
-import { forgetLastApply, rememberLastApply, viewedLastApply } from './last-apply.ts'
+import { forgetLastApply, lastApplyOf, rememberLastApply, viewedLastApply } from './last-apply.ts'
 import { getPendingWorktreeApply, removePendingRow, rowUnderReview, updatePendingRow } from './pending-row.ts'
 import { openWorktreeReviewPane, reloadChangesPane } from './plan-tracking.ts'
 import { hasChangesToReview, readRunChanges } from './review.ts'
@@ -87,10 +87,13 @@ export async function restorePendingReview(sessionId: string, decidedRunId = '')
     const { plans } = await gatewayCall('agent.plans_in_review', { sessionId })
     for (const plan of plans.filter(({ runId }) => runId !== decidedRunId)) {
       const run = { ...plan, sessionId }
-      const { changes } = await readRunChanges(run)
+      const { changes, applied } = await readRunChanges(run)
       if (getPendingWorktreeApply(sessionId)) return
       if (!changes.length) continue
       waitForReview(run)
+      // An apply that the end of the program has cut: a part of the changes is in the workspace, and can go back.
+      if (applied && !lastApplyOf(sessionId))
+        rememberLastApply(sessionId, { ...run, ...applied, roleIds: distinct(changes.map(({ roleId }) => roleId)) })
       return reloadChangesPane()
     }
   } catch (error) {

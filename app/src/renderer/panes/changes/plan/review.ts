@@ -34,7 +34,7 @@ export function invalidateWorktreeReviewCache() {
 export async function readRunChanges({ runId, sessionId }: RunOfSession) {
   if (!runId) return { changes: [], error: '' }
   const preview = await bridge.worktreePreviewRun?.(runId, sessionId).catch(() => null)
-  if (preview?.ok) return { changes: preview.changes, error: '' }
+  if (preview?.ok) return { changes: preview.changes, error: '', applied: preview.applied }
   return { changes: [], error: shownReport(preview?.error ?? t('review_load_failed')) }
 }
 
