@@ -49,7 +49,8 @@ export async function completeAgentRunAfterSuccess(turn: SendTurnState, result: 
     if (liveRunOf(turn) && sessionId === currentSessionId)
       settleAssistantBubbleAfterLoop(sessionId, turn.placeholder, { content: reply, trace })
     closeTraceCheckpoints(turn)
-    await finalizeUndoForUserTurn(turn)
+    // In a large repository the look at its files takes long. Whoever ends the program meanwhile has read the answer.
+    const undoIsClosed = finalizeUndoForUserTurn(turn)
     const awaitsReview =
       completionGatePassed && planRun !== undefined && (await hasChangesToReview({ runId: planRun.runId, sessionId }))
 
@@ -72,6 +73,7 @@ export async function completeAgentRunAfterSuccess(turn: SendTurnState, result: 
       // Left behind it only offers once more what is done.
       if (planRun && !result.hitRoundLimit) await bridge.agentCheckpointDelete?.(planRun.runId).catch(() => {})
     }
+    await undoIsClosed
 
     emitAgentRunEvent(sessionId, 'done', {
       runId,

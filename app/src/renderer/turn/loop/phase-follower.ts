@@ -14,11 +14,13 @@ import { closeUnansweredCards } from '../../chat/cards/clarify-card.ts'
 import { settleAssistantBubbleAfterLoop, unsettleAssistantBubble } from '../../chat/live-run.ts'
 import { maybeShowProposeToolPreview } from '../../knowledge/map-upkeep.ts'
 import { noteComposerSessionUsage } from '../../panes/context/session-usage.ts'
+import { sessionActiveRuns } from '../../sessions/chat-state.ts'
 import { bootStepDone, bootStepSkip } from '../../trace/rounds/boot-steps.ts'
 import { t } from '../../ui/i18n.ts'
 import { showAgentToast } from '../../ui/toast.ts'
 import { noteBrowserToolUse } from '../prepare/browser-task.ts'
 import { describeTokenChange, tellOfCompaction } from '../prepare/compaction-preflight.ts'
+import { maybeSaveRunningTraceCheckpoint } from '../records/trace-checkpoint.ts'
 import { captureTurnBatchCheckpoint } from '../records/turn-undo.ts'
 import type { SegmentOptions } from '../turn-state.ts'
 import { maybeShowLlmReconnectToast, remainingMinutes, waitSeconds } from './connection-toasts.ts'
@@ -124,6 +126,10 @@ export function createPhaseFollower(live: LiveTrace, bodyModel: string, run: Seg
   function settleBubble(hitRoundLimit = false) {
     live.deliverNow()
     settleAssistantBubbleAfterLoop(sessionId, null, { content: live.content, trace: live.trace, hitRoundLimit })
+    const shown = sessionActiveRuns.get(sessionId)
+    const { trace, content: streamContent } = live
+    if (shown?.runId && shown.runId === run.runId)
+      maybeSaveRunningTraceCheckpoint(shown, { runId: shown.runId, sessionId, trace, streamContent })
   }
 
   function onDone({ content, hitRoundLimit }: PagePhases['done']) {

@@ -1,6 +1,7 @@
 // Saves the trace of a running turn now and then, so that a crash leaves its progress in the ledger. Traces grow to
 // megabytes and the ledger takes one write at a time: hence the throttle, and only the changed tail is sent. A call that
-// changes something is stored as it begins: after a crash the next turn would do it again.
+// changes something is stored as it begins: after a crash the next turn would do it again. So is a whole answer, for its
+// check may take long.
 
 import { mayChangeSomething } from '../../../agent/turn/turn-account.ts'
 import { traceToolsOf } from '../../../agent/turn/turn-delivery.ts'
@@ -28,6 +29,7 @@ interface Checkpoints {
   signature: string
   /** Calls so far that may have changed something. */
   changes: number
+  hasAnswer: boolean
   isSaving: boolean
   /** The turn may stay as it is for long, so what comes within the interval is looked at again after it. */
   later?: ReturnType<typeof setTimeout>
@@ -41,20 +43,25 @@ const checkpointsByRun = new WeakMap<SessionActiveRun, Checkpoints>()
 
 export function maybeSaveRunningTraceCheckpoint(live: SessionActiveRun, request: TraceCheckpointRequest): void {
   if (live.traceCheckpointClosed || !request.trace.length) return
-  const state = checkpointsByRun.get(live) ?? { acceptedAt: 0, signature: '', changes: 0, isSaving: false }
+  const state = checkpointsByRun.get(live) ?? {
+    ...{ acceptedAt: 0, signature: '', changes: 0 },
+    ...{ hasAnswer: false, isSaving: false },
+  }
   checkpointsByRun.set(live, state)
   const elapsed = Date.now() - state.acceptedAt
   clearTimeout(state.later)
   const changes = traceToolsOf(request.trace).filter(({ name }) => mayChangeSomething(name)).length
-  if (elapsed < TRACE_CHECKPOINT_INTERVAL_MS && changes === state.changes) {
+  const hasAnswer = live.loopReturned === true
+  const isUrgent = changes !== state.changes || (hasAnswer && !state.hasAnswer)
+  if (elapsed < TRACE_CHECKPOINT_INTERVAL_MS && !isUrgent) {
     const again = () => maybeSaveRunningTraceCheckpoint(live, request)
     state.later = setTimeout(again, TRACE_CHECKPOINT_INTERVAL_MS - elapsed)
     return
   }
-  const signature = buildTraceCheckpointSignature(request.trace)
+  const signature = `${buildTraceCheckpointSignature(request.trace)}:${hasAnswer}`
   if (signature === state.signature && elapsed < TRACE_CHECKPOINT_FORCE_MS) return
 
-  Object.assign(state, { acceptedAt: Date.now(), signature, changes, waiting: request })
+  Object.assign(state, { acceptedAt: Date.now(), signature, changes, hasAnswer, waiting: request })
   if (!state.isSaving) void saveWaitingCheckpoints(live, state)
 }
 
@@ -85,7 +92,12 @@ async function saveWaitingCheckpoints(live: SessionActiveRun, state: Checkpoints
       traceFrom,
       status: 'running',
       summary,
-      stateSnapshot: { ...stateSnapshot, turnMeta: live.turnMeta }, // a reply that is recovered has no other source
+      // A reply that is recovered has no other source.
+      stateSnapshot: {
+        ...stateSnapshot,
+        turnMeta: live.turnMeta,
+        ...(live.loopReturned && { partialReply: live.streamContent }),
+      },
     })
     state.cursor = isStored ? cursor : undefined
   }
