@@ -4,6 +4,7 @@ import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { appendBubble } from '../chat/bubbles/bubbles.ts'
 import { finishSessionActiveRun } from '../chat/live-run.ts'
 import { chatForm, chatInput, composerSendBtn, currentSessionId, isSessionBusy } from '../sessions/chat-state.ts'
+import { keepWhileSending } from '../sessions/composer-drafts.ts'
 import { syncComposerForActiveSession } from '../sessions/composer-sync.ts'
 import { createNewSession } from '../sessions/new-session.ts'
 import { isSessionSwitchInFlight } from '../sessions/switch-session.ts'
@@ -58,9 +59,10 @@ async function send(text: string, content: ComposerContent) {
   let isDeleted = false
   const onTaken = () => (isTaken = true)
   const onDeleted = () => (isDeleted = true)
+  const onStored = keepWhileSending(sessionId, content)
   try {
     const attachments = cloneAttachmentSnapshot(content.attachments)
-    if (await sendMessage(text, { attachments, onTaken, onDeleted })) return
+    if (await sendMessage(text, { attachments, onTaken, onDeleted, onStored })) return
     if (isDeleted) return await moveToNewChat(content)
     if (sessionId !== currentSessionId)
       showAgentToast(t('composer_not_sent'), t('composer_left_while_sending'), { variant: 'warn' })
@@ -70,6 +72,8 @@ async function send(text: string, content: ComposerContent) {
   } catch (error) {
     handleComposerSendError(error)
     putBackComposerContent(sessionId, content)
+  } finally {
+    onStored() // or back in the composer, or in the queue
   }
 }
 

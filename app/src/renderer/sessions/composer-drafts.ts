@@ -28,6 +28,9 @@ let composerDraftOwnerSessionId = ''
 /** Typed while no real session was viewed; the next session claims it. */
 let orphanComposerDraft = ''
 
+/** Sent, and not in the ledger yet: what comes before may take long, and the end of the page would take it along. */
+const beingSent = new Map<string, ComposerContent>()
+
 /** New chats that were left before their first message. They have no row in the list by which to come back. */
 const leftNewChats = new Set<string>()
 
@@ -93,13 +96,18 @@ export function noteUnsentChanged() {
 }
 
 function storedFormOf(sessionId: string): string {
-  if (!hasUnsentContent(sessionId)) return ''
-  const { text, attachments } = unsentContentOf(sessionId)
+  const sent = beingSent.get(sessionId)
+  if (!sent && !hasUnsentContent(sessionId)) return ''
+  const unsent = unsentContentOf(sessionId)
+  const text = sent ? [sent.text, unsent.text].filter((part) => part.trim()).join('\n\n') : unsent.text
+  const attachments = [...(sent?.attachments ?? []), ...unsent.attachments]
   return JSON.stringify({ text, attachments: attachments.filter(({ path }) => path).map(storedAttachment) })
 }
 
 function storeDrafts() {
-  const sessionIds = [storedDrafts, sessionComposerDrafts, sessionPendingAttachments].flatMap((map) => [...map.keys()])
+  const sessionIds = [storedDrafts, sessionComposerDrafts, sessionPendingAttachments, beingSent].flatMap((map) => [
+    ...map.keys(),
+  ])
   const forms = new Map([...sessionIds, composerDraftOwnerSessionId].map((id) => [id, storedFormOf(id)]))
   const changed = [...forms].filter(([id, form]) => id && form !== (storedDrafts.get(id) ?? ''))
   if (!changed.length) return
@@ -110,6 +118,17 @@ function storeDrafts() {
     all[id] = form ? JSON.parse(form) : undefined
   }
   writeStored('composerDrafts', JSON.stringify(all))
+}
+
+/** The next page finds it as a draft, unless the answer is called: when it is stored, or back in its place. */
+export function keepWhileSending(sessionId: string, content: ComposerContent): () => void {
+  beingSent.set(sessionId, content)
+  storeDrafts()
+  return () => {
+    if (beingSent.get(sessionId) !== content) return
+    beingSent.delete(sessionId)
+    storeDrafts()
+  }
 }
 
 /** As the page goes: a tab that shows the same session may have put its own text in the place of this one's. */

@@ -59,6 +59,8 @@ export interface SendOptions {
   stop?: AbortController
   /** The turn is under way, and another session may come into view. */
   onOpened?(): void
+  /** The ledger has the message. Where it has refused it, the user was told. */
+  onStored?(): void
   /** Refused, for a turn that this page does not know of yet has the session. */
   onTaken?(): void
   /** Refused, for another window has deleted the session. */
@@ -68,7 +70,7 @@ export interface SendOptions {
 /** False when nothing was started. True whatever became of the turn: completed, paused, stopped or failed. */
 export async function sendMessage(text: string, options: SendOptions = {}): Promise<boolean> {
   const { sessionId = currentSessionId, agentServiceRequestId = '', fromQueue = false, goalTurn } = options
-  if (isForPeer(sessionId, options)) return sendPeerSessionText(text, sessionId, options.attachments?.length)
+  if (isForPeer(sessionId, options)) return sendPeerSessionText(text, sessionId, options)
   // The core may have come up since the page was loaded.
   if (!isZolvarCoreReady()) await reconnectGateway().catch(() => {})
   const admitted = gateSendMessage(text, sessionId, fromQueue)
@@ -104,6 +106,7 @@ export async function sendMessage(text: string, options: SendOptions = {}): Prom
     ensureUserLocalMsgId: () => storedId,
     notifyAgentServiceDone: createTaskEndReporter(agentServiceRequestId, sessionId, agentRunId),
   }
+  if (options.onStored) void storedId.then(options.onStored)
   const running = runNewTurn(turn, sent, abortController)
   options.onOpened?.()
   await running

@@ -1,11 +1,15 @@
 // Turns in the real window that are refused, overtaken, given up or left without a core.
-import { writeFileSync } from 'node:fs'
+import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { startModelService } from '../../fixtures/agent/model-service.ts'
 import { shownTexts, startDesktop } from '../../fixtures/desktop/desktop.ts'
 import { ledger, seedSession } from '../../fixtures/desktop/window-ledger.ts'
+import { gitRepo } from '../../fixtures/files/git-repo.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 import { until } from '../../fixtures/waiting.ts'
+import { workIn } from '../panes/pane-steps.ts'
 import {
   answered,
   questions,
@@ -40,6 +44,74 @@ test('a turn that the reviewer refuses is stored as blocked, and a stop during t
   await until(() => stored(page)).toMatchObject({ status: 'completed', tools: [{ name: 'fs_write_file' }] })
   expect((await stored(page)).texts.at(-1)).toBe('The whole answer.')
   expect((await answers(page)).at(-1)).toBe('The whole answer.')
+})
+
+/** A git that stands still while it is held, as in a repository of many files on a slow disk. */
+function slowGit() {
+  const programs = tempDir()
+  const held = join(programs, 'held')
+  const script = `#!/bin/sh\nwhile [ -e '${held}' ]; do sleep 0.1; done\nexec /usr/bin/git "$@"\n`
+  writeFileSync(join(programs, 'git'), script, { mode: 0o755 })
+  return {
+    env: { PATH: `${programs}:${process.env.PATH}` },
+    hold: () => writeFileSync(held, ''),
+    release: () => rmSync(held),
+  }
+}
+
+const command = { toolCalls: [{ name: 'host_exec', args: { command: 'echo x > a.txt' } }] }
+
+async function workInRepo(page: Page) {
+  await page.evaluate(() => zolvia.setPermissions({ sandboxMode: 'danger-full-access' }))
+  await workIn(page, gitRepo({ 'a.txt': 'old' }, tempDir()).root)
+}
+
+test('an answer that was read outlasts the end of the program, though its check or the look at its files went on', async () => {
+  const git = slowGit()
+  const reviewer = await startModelService([{ holdStart: NEVER }, { text: '{"accepted":true}' }])
+  onTestFinished(reviewer.close)
+  const script = [writes('b.txt'), { text: 'The first answer.' }, command, { text: 'The second answer.' }]
+  const answerInTurn = () => {
+    const answer = script.shift()!
+    if (!script.length) git.hold()
+    return answer
+  }
+  const settings = { reviewerEnabled: true, reviewerModel: 'judge', reviewerBaseUrl: reviewer.baseUrl }
+  const app = await startDesktop(answerInTurn, { env: git.env, settings })
+  await workInRepo(app.page)
+
+  await send(app.page, 'look')
+  await reviewer.received(1)
+  await until(() => answers(app.page)).toEqual(['The first answer.'])
+  await until(async () => (await stored(app.page)).run?.stateSnapshot).toMatchObject({
+    partialReply: expect.anything(),
+  })
+  await app.kill()
+  await app.restart()
+  await until(() => answers(app.page)).toEqual([expect.stringMatching(/^The first answer\.\s+上一轮没有收尾/)])
+
+  await send(app.page, 'again')
+  await until(async () => (await stored(app.page)).texts.at(-1)).toBe('The second answer.')
+  await app.kill()
+  git.release()
+  await app.restart()
+  await until(async () => (await answers(app.page)).at(-1)).toBe('The second answer.')
+})
+
+test('what was sent is a draft again when the program ends before it is stored', async () => {
+  const git = slowGit()
+  const app = await startDesktop([command, { text: 'half', drop: true }], { env: git.env })
+  await workInRepo(app.page)
+  await send(app.page, 'first')
+  await app.page.waitForSelector('.msg-continue-row')
+  git.hold() // the paused turn is closed before the next begins
+  await send(app.page, 'a long letter')
+  await until(() => app.page.inputValue('#chat-input')).toBe('')
+  await app.kill()
+  git.release()
+  await app.restart()
+  await until(() => app.page.inputValue('#chat-input')).toBe('a long letter')
+  await until(() => questions(app.page)).toEqual(['first'])
 })
 
 test('a second message in the same instant is queued, and a stop in that instant is not lost', async () => {

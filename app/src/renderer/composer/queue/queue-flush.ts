@@ -3,6 +3,7 @@
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { ensureChatScrollAfterLayout } from '../../chat/scroll/pin.ts'
 import { currentSessionId, isSessionBusy } from '../../sessions/chat-state.ts'
+import { keepWhileSending } from '../../sessions/composer-drafts.ts'
 import {
   holdComposerQueueFlush,
   releaseComposerQueueFlush,
@@ -11,7 +12,7 @@ import {
 import { isSessionSwitchInFlight } from '../../sessions/switch-session.ts'
 import { giveUpPausedTurn } from '../../turn/pauses.ts'
 import { releaseTurn, reserveTurn } from '../../turn/reserve-turn.ts'
-import { sendMessage } from '../../turn/send-message.ts'
+import { type SendOptions, sendMessage } from '../../turn/send-message.ts'
 import { stopAgentRun } from '../../turn/stop.ts'
 import type { LabelKey } from '../../ui/i18n.ts'
 import { t } from '../../ui/i18n.ts'
@@ -52,8 +53,15 @@ export const canFlushComposerQueueSession = (sessionId: string) =>
   shouldAutoFlushComposerQueue(sessionId)
 
 /** Answers after the whole turn; false when none was started. */
-const sendItem = (sessionId: string, { text, attachments, peerId }: ComposerQueueItem, turnId?: string) =>
-  sendMessage(text, { fromQueue: true, attachments: cloneAttachmentSnapshot(attachments), sessionId, turnId, peerId })
+const sendItem = (
+  sessionId: string,
+  { text, attachments, peerId }: ComposerQueueItem,
+  options: Pick<SendOptions, 'turnId' | 'onStored'>,
+) =>
+  sendMessage(text, {
+    ...{ fromQueue: true, attachments: cloneAttachmentSnapshot(attachments), sessionId, peerId },
+    ...options,
+  })
 
 const showSendFailure = (error: unknown) =>
   showAgentToast(t('queue_send_failed'), messageOf(error), { variant: 'error' })
@@ -77,16 +85,18 @@ async function sendHead(sessionId: string) {
 async function sendReserved(sessionId: string, turnId: string) {
   const [item] = getComposerQueue(sessionId)
   if (!item || !canFlushComposerQueueSession(sessionId)) return
+  const onStored = keepWhileSending(sessionId, item)
   // Out of the storage too: after a kill in mid-turn the message must not run a second time.
   takeComposerQueueItem(sessionId, 0)
   let failure: unknown
   try {
-    if (await sendItem(sessionId, item, turnId)) return resetSoftFailures(sessionId)
+    if (await sendItem(sessionId, item, { turnId, onStored })) return resetSoftFailures(sessionId)
   } catch (error) {
     console.error('composer queue flush', error)
     failure = error
   }
   putBackComposerQueueItem(sessionId, 0, item)
+  onStored()
   if (sessionId === currentSessionId && !isSessionSwitchInFlight()) countSoftFailure(sessionId)
   if (failure && !isComposerQueuePaused(sessionId)) showSendFailure(failure)
 }
@@ -127,12 +137,12 @@ export async function interruptTurn(sessionId: string): Promise<boolean> {
   }
 }
 
-async function interruptAndSend(sessionId: string, item: ComposerQueueItem): Promise<boolean> {
+async function interruptAndSend(sessionId: string, item: ComposerQueueItem, onStored: () => void): Promise<boolean> {
   if (!(await interruptTurn(sessionId))) return refuse('queue_stop_timed_out')
   if (sessionId !== currentSessionId) return refuse('queue_switched_meanwhile')
   if (isSessionSwitchInFlight()) return refuse('queue_switching')
   holdComposerQueueFlush(sessionId)
-  return sendItem(sessionId, item)
+  return sendItem(sessionId, item, { onStored })
 }
 
 export async function sendComposerQueueItemNow(sessionId: string, id: string): Promise<boolean> {
@@ -145,13 +155,15 @@ export async function sendComposerQueueItemNow(sessionId: string, id: string): P
   if (!item) return refuse('queue_item_gone')
 
   isSendingNow = true
+  const onStored = keepWhileSending(sessionId, item)
   takeComposerQueueItem(sessionId, position)
   clearComposerQueuePause(sessionId)
-  const sent = await interruptAndSend(sessionId, item).catch((error: unknown) => {
+  const sent = await interruptAndSend(sessionId, item, onStored).catch((error: unknown) => {
     showSendFailure(error)
     return false
   })
   if (!sent) putBackComposerQueueItem(sessionId, position, item)
+  onStored()
   releaseComposerQueueFlush(sessionId)
   isSendingNow = false
   updateComposerQueueUi()

@@ -9,6 +9,7 @@ import { chatList, currentSessionId, isSessionBusy } from '../../sessions/chat-s
 import { refreshSessionAfterBackgroundTurn } from '../../sessions/load-session.ts'
 import { markSessionCacheDiverged } from '../../sessions/message-cache.ts'
 import { switchSession } from '../../sessions/switch-session.ts'
+import type { SendOptions } from '../../turn/send-message.ts'
 import { $, setTextIfChanged } from '../../ui/dom.ts'
 import { t } from '../../ui/i18n.ts'
 import { html, insertHtml } from '../../ui/markup.ts'
@@ -63,10 +64,15 @@ export function showStoredPeerMessage(sessionId: string) {
 }
 
 /** False when the text was not even stored, so that the composer takes it back. */
-export async function sendPeerSessionText(text: string, sessionId: string, attachmentCount = 0): Promise<boolean> {
+export async function sendPeerSessionText(
+  text: string,
+  sessionId: string,
+  { attachments, onStored }: Pick<SendOptions, 'attachments' | 'onStored'> = {},
+): Promise<boolean> {
   try {
-    if (attachmentCount) throw new Error(t('peer_text_only'))
+    if (attachments?.length) throw new Error(t('peer_text_only'))
     await gatewayCall('memory.message_append', { sessionId, role: 'user', content: text })
+    onStored?.()
   } catch (error) {
     const isGone = codeOf(error) === 'SESSION_NOT_FOUND'
     showFailure('peer_toast_send_failed', isGone ? t('peer_why_session_gone') : messageOf(error))
