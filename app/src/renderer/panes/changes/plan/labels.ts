@@ -117,6 +117,10 @@ export const PLAN_REVIEW_LABELS = {
   review_dismissed_body: ['Worktree 变更已丢弃', 'The changes of the worktrees are gone'],
   review_restored: ['已恢复备份', 'Backup restored'],
   review_restored_body: ['%d 个文件已恢复到应用之前', '%d file(s) put back as before the apply'],
+  review_copy_lost: [
+    '有执行器的改动不在这次审核里，留在仓库的 zolvar/agent- 分支上，分支名里有 %s',
+    'Some workers’ changes are not in this review: branches of the repository keep them, named zolvar/agent- and %s',
+  ],
   review_restore_failed: ['恢复失败', 'Not restored'],
   review_set_aside: ['%d 个文件在应用之后又改过', '%d file(s) had been edited since the apply'],
   review_set_aside_body: ['改过的内容另存在 %s', 'The edited versions are kept in %s'],

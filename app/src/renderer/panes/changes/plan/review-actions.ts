@@ -215,6 +215,12 @@ export async function restoreLastApply() {
   const [sessionId, apply] = [currentSessionId, viewedLastApply()]
   if (!apply) return
   const { runId, undoTurnId, roleIds, backupDir } = apply
+  // Before the files: once they are back, a plan without its copies is in no review, also after a crash.
+  const lost: string[] = []
+  for (const roleId of roleIds) {
+    const copy = await bridge.worktreeCreate!({ sessionId, runId, roleId })
+    if (!copy.ok) lost.push(`${roleId}: ${copy.error}`)
+  }
   const answer = await bridge.worktreeRestoreApplyBackup!({ sessionId, backupDir })
   const done = 'restored' in answer ? answer : null
   invalidateWorkspaceArtifacts()
@@ -227,8 +233,8 @@ export async function restoreLastApply() {
     return showAgentToast(t('review_restore_failed'), reason, { variant: 'error' })
   }
   forgetLastApply(sessionId)
-  for (const roleId of roleIds) await bridge.worktreeCreate!({ sessionId, runId, roleId })
   waitForReview({ runId, sessionId, undoTurnId })
+  if (lost.length) showAgentToast(t('review_copy_lost', runId), lost.join('\n'), { variant: 'warn', ...KEPT_TOAST })
   showAgentToast(t('review_restored'), t('review_restored_body', done.restored.length))
   reloadChangesPane()
 }
