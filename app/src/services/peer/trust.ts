@@ -30,6 +30,8 @@ export function createPeerTrust(
   stopUnwelcomeTurns: () => void,
 ) {
   const autoAllowed = new Set<string>()
+  /** Peers whose held letters are on their way: the user has been asked. */
+  const delivering = new Set<string>()
 
   function trustDecision({ peerId, name }: InboundPeer) {
     const decision = decisionAbout(store, peerId)
@@ -74,7 +76,8 @@ export function createPeerTrust(
     // Those that an earlier version has held may come from several machines. The list shows the newest.
     const key = letters.at(-1)?.peer.key ?? ''
     const held = letters.filter(({ peer }) => peer.key === key)
-    store.holdLetters(peerId, [])
+    store.holdLetters(peerId, decision === 'allow' ? held : [])
+    delivering.add(peerId)
     record(peerId, decision, held[0]?.peer.name ?? peers().find((peer) => peer.peerId === peerId)?.name)
     store.learnKey(peerId, key)
     let flushed = 0
@@ -82,10 +85,17 @@ export function createPeerTrust(
       try {
         await deliver(peer, env)
         flushed++
+        // Only now, and one by one: their sender counts on them, and the program may end in between.
+        const others = store
+          .heldLetters()
+          .get(peerId)
+          ?.filter((letter) => letter.env.id !== env.id)
+        store.holdLetters(peerId, others ?? [])
       } catch (error) {
         log(`peer flush after trust failed: ${messageOf(error)}`)
       }
     }
+    delivering.delete(peerId)
     return flushed
   }
 
@@ -94,7 +104,10 @@ export function createPeerTrust(
     bufferUntrusted,
     trustPeer,
     untrustPeer: (peerId: string) => record(peerId, 'clear'),
-    pendingTrustList: () => [...store.heldLetters().values()].map(summaryOf).sort((a, b) => b.at - a.at),
+    pendingTrustList: () =>
+      [...store.heldLetters()]
+        .flatMap(([peerId, held]) => (delivering.has(peerId) ? [] : summaryOf(held)))
+        .sort((a, b) => b.at - a.at),
     clearPending() {
       for (const peerId of [...store.heldLetters().keys()]) store.holdLetters(peerId, [])
     },
