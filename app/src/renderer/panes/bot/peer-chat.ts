@@ -45,8 +45,16 @@ function peerShowNote(sessionId: string, text: string) {
 const readUndelivered = () => fieldsOf(readStoredJson('peerUndelivered'))
 
 /** Why the last message of a session never left: there it stands like any other, and would be waited on for ever. */
-function setUndelivered(sessionId: string, reason: string) {
+const storeUndelivered = (sessionId: string, reason: string) =>
   writeStored('peerUndelivered', JSON.stringify({ ...readUndelivered(), [sessionId]: reason || undefined }))
+
+/** The sessions whose message is on its way to the peer. */
+const underWay = new Set<string>()
+
+/** An answer proves that a message has arrived of which nobody knew. */
+export function notePeerReply(sessionId: string) {
+  if (underWay.has(sessionId) || readUndelivered()[sessionId] !== t('peer_why_cut')) return
+  storeUndelivered(sessionId, '')
   renderPeerSessionRow()
 }
 
@@ -79,12 +87,16 @@ export async function sendPeerSessionText(
     return false
   }
   unanswered.add(sessionId)
+  underWay.add(sessionId)
+  storeUndelivered(sessionId, t('peer_why_cut')) // for the next start, should this page end before it knows more
   const [answer] = await Promise.all([
     answerOf(bridge.peerSendSession({ sessionId, text })),
     refreshSessionAfterBackgroundTurn(sessionId),
   ])
   const mayArrive = answer.ok || MAY_ARRIVE.includes(answer.error)
-  setUndelivered(sessionId, mayArrive ? '' : reasonOf(answer, WHY_UNDELIVERED))
+  underWay.delete(sessionId)
+  storeUndelivered(sessionId, mayArrive ? '' : reasonOf(answer, WHY_UNDELIVERED))
+  renderPeerSessionRow()
   if (!answer.ok) {
     const reason = reasonOf(answer, WHY_UNDELIVERED)
     const isSent = answer.error === 'ACK_TIMEOUT'
@@ -110,7 +122,7 @@ export function renderPeerSessionRow() {
   $('peer-session-row').hidden = !isBound
   if (!isBound) return
   const name = peerNameOfSession(currentSessionId)
-  const lost = textOf(readUndelivered()[currentSessionId])
+  const lost = underWay.has(currentSessionId) ? '' : textOf(readUndelivered()[currentSessionId])
   setTextIfChanged(
     $('peer-session-text'),
     lost ? t('peer_session_undelivered', name, lost) : t('peer_session_bound', name),
