@@ -72,6 +72,8 @@ export interface PlanRunResult {
   outcome?: GoalOutcome | null
   /** The user stopped it. */
   aborted?: boolean
+  /** It came to the limit of a turn: what it has answered is no result. */
+  cutOff?: boolean
   /** The program ended before it did. */
   interrupted?: boolean
   /** Where it was written. */

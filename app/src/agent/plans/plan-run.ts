@@ -89,7 +89,7 @@ export async function runPlanAgentLoop(ctx: PlanRunContext, plan: PlanRecord): P
   const { reply: content, trace, stopReason } = played
   appendPlanLog(userData, plan, content)
   return {
-    result: { ok: true, content, summary: summaryOf(content, trace), ...facts },
+    result: { ok: true, cutOff: stopReason !== null, content, summary: summaryOf(content, trace), ...facts },
     trace,
     ...(stopReason && { status: 'stopped' }),
   }

@@ -30,10 +30,10 @@ function recordOfRuns(stored: PlanRecord) {
 }
 
 /** `ran` is the plan as it was started. Another time that it has been given meanwhile is still to come. */
-function resultOfRun(plan: PlanRecord, ran: PlanRecord, { ok, outcome, summary, error }: PlanRunResult) {
-  const lastRunOk = outcome === undefined ? ok : outcome === 'complete'
+function resultOfRun(plan: PlanRecord, ran: PlanRecord, { ok, cutOff, outcome, summary, error }: PlanRunResult) {
+  const lastRunOk = outcome === undefined ? ok && !cutOff : outcome === 'complete'
   const runsOnce = plan.onceAt ? plan.onceAt === ran.onceAt : plan.trigger === 'idle'
-  const isUsedUp = (runsOnce && lastRunOk) || (isCountLimited(plan) && nextRun(plan) === null)
+  const isUsedUp = (runsOnce && ok) || (isCountLimited(plan) && nextRun(plan) === null)
   return { lastRunAt: nowIso(), lastRunOk, lastRunSummary: summary || error || '', enabled: plan.enabled && !isUsedUp }
 }
 

@@ -31,8 +31,8 @@ export interface PlanRanPayload {
   stopped: boolean
   summary: string
   error: string
-  /** Its round went well, but it has not reached its goal. */
-  shortOfGoal: 'goes-on' | 'given-up' | 'blocked' | null
+  /** Nothing failed, and yet the task is not done: it was cut off, or has not reached its goal. */
+  shortfall: 'cut-off' | 'goes-on' | 'given-up' | 'blocked' | null
 }
 
 export interface SessionGoalRequest {

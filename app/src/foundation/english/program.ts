@@ -11,6 +11,7 @@ export const PROGRAM_PHRASES: Phrases = {
   退出: 'Quit',
   '计划完成 · {}': 'Task done · {}',
   '计划失败 · {}': 'Task failed · {}',
+  '计划没做完就停下了 · {}': 'Task cut off before it was done · {}',
   '目标未完成，接着推进 · {}': 'Goal not reached yet, it goes on · {}',
   '目标未完成，已停下 · {}': 'Goal not reached, it has stopped · {}',
   '目标受阻 · {}': 'Goal blocked · {}',

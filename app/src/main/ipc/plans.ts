@@ -17,19 +17,25 @@ const NOTICE_MAX_CHARS = 200
 const GOAL_ACTIONS = { pause: pauseGoal, resume: resumeGoal, clear: clearGoal }
 
 /** Every end of a goal has switched its plan off. */
-function shortOfGoal({ enabled }: PlanRecord, { ok, outcome }: PlanRunResult): PlanRanPayload['shortOfGoal'] {
-  if (!ok || outcome === undefined || outcome === 'complete') return null
+function shortfallOf({ enabled }: PlanRecord, { ok, cutOff, outcome }: PlanRunResult): PlanRanPayload['shortfall'] {
+  if (!ok || outcome === 'complete') return null
+  if (outcome === undefined) return cutOff ? 'cut-off' : null
   return outcome ?? (enabled ? 'goes-on' : 'given-up')
 }
 
-const GOAL_NOTICES = { 'goes-on': '目标未完成，接着推进', 'given-up': '目标未完成，已停下', blocked: '目标受阻' }
+const SHORTFALLS = {
+  'cut-off': '计划没做完就停下了',
+  'goes-on': '目标未完成，接着推进',
+  'given-up': '目标未完成，已停下',
+  blocked: '目标受阻',
+}
 
 export function startPlans(services: Services, { windowTray, trayNotify }: DesktopFrame): PlansRuntime {
   function notifyScheduledPlanTray(plan: PlanRecord, result: PlanRunResult) {
     const { ok, summary, error } = result
-    const short = shortOfGoal(plan, result)
+    const shortfall = shortfallOf(plan, result)
     const body = ok ? summary || '执行完成' : error || '未知错误'
-    const title = short ? GOAL_NOTICES[short] : ok ? '计划完成' : '计划失败'
+    const title = shortfall ? SHORTFALLS[shortfall] : ok ? '计划完成' : '计划失败'
     void trayNotify.notifyUpdateTray(`${title} · ${plan.name}`, body.slice(0, NOTICE_MAX_CHARS))
   }
 
@@ -40,7 +46,7 @@ export function startPlans(services: Services, { windowTray, trayNotify }: Deskt
       const { ok, aborted: stopped = false, summary = '', error = '' } = result
       const sessionId = result.sessionId || plan.deliver.sessionId || null
       notifyScheduledPlanTray(plan, result)
-      const ended = { ok, stopped, summary, error, shortOfGoal: shortOfGoal(plan, result) }
+      const ended = { ok, stopped, summary, error, shortfall: shortfallOf(plan, result) }
       const payload = { planId: plan.id, planName: plan.name, sessionId, ...ended }
       windowTray.sendRendererEvent('plans:ran', payload)
     },

@@ -29,6 +29,8 @@ import { completeUserTurnFooter, finalizeUndoForUserTurn } from './user-turn.ts'
 const END_TITLES = {
   completed: { inView: 'turn_done', inBackground: 'turn_done_in_background' },
   blocked: { inView: 'turn_blocked', inBackground: 'turn_blocked_in_background' },
+  /** What it has changed is not in the workspace yet. */
+  unreviewed: { inView: 'turn_awaits_review', inBackground: 'turn_awaits_review' },
   /** Its goal asks for another turn, which begins only in view. */
   unreached: { inView: 'turn_goal_unreached', inBackground: 'turn_goal_left' },
 } as const
@@ -90,7 +92,8 @@ export async function completeAgentRunAfterSuccess(turn: SendTurnState, result: 
     completeUserTurnFooter(turn)
     refreshContextProgress()
     if (messageId !== null) {
-      const end = status === 'completed' && result.goal?.cont ? 'unreached' : status
+      const goesOn = result.goal?.cont && 'unreached'
+      const end = status === 'completed' ? (awaitsReview && 'unreviewed') || goesOn || status : status
       const title = t(END_TITLES[end][isOnScreen ? 'inView' : 'inBackground'])
       void showTrayBalloon(title, replyPreviewText(reply), status === 'blocked' ? 'warn' : 'success')
     }

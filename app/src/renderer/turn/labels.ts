@@ -32,6 +32,7 @@ export const TURN_LABELS = {
     '另一个窗口已在此会话中发送了新消息',
     'Another window has sent a newer message in this conversation',
   ],
+  turn_awaits_review: ['做完了，改动等你审核', 'Done: its changes wait for your review'],
   turn_goal_unreached: ['一轮结束，目标还没完成', 'A round is over, the goal not reached yet'],
   turn_goal_left: ['目标没完成，在它的对话里等你继续', 'A goal is not reached: go on in its conversation'],
   turn_goal_waits: ['目标在等你审核变更', 'The goal waits for your review'],

@@ -256,3 +256,13 @@ test('a goal whose objective changes during a round goes on with the new one', a
   await runIt()
   await noticed('目标未完成，已停下')
 })
+
+test('a plan that comes to the limit of a turn does not pass for done', async () => {
+  const step = { text: '接着备份', toolCalls: [{ name: 'host_exec', args: { command: 'echo x >> log' } }] }
+  const app = await startDesktop(() => step, { settings: { agentMaxRounds: 15 } })
+  const { page } = app
+  await page.evaluate(`zolvia.plansSave({ name: '备份', prompt: 'x', rrule: 'FREQ=DAILY' })`)
+  await page.evaluate('zolvia.plansList().then(([plan]) => zolvia.plansRunNow(plan.id))')
+  await page.getByText('计划没做完就停下了 · 备份', { exact: true }).waitFor()
+  expect(storedPlans(app)).toMatchObject([{ enabled: true, lastRunOk: false }])
+})

@@ -61,6 +61,7 @@ export const PLANS_LABELS = {
   automation_save_failed: ['保存失败：%s', 'Could not save: %s'],
   automation_notice_stopped: ['计划已停止 · %s', 'Task stopped · %s'],
   automation_notice_done: ['计划完成 · %s', 'Task done · %s'],
+  automation_notice_cut_off: ['计划没做完就停下了 · %s', 'Task cut off before it was done · %s'],
   automation_notice_goes_on: ['目标未完成，接着推进 · %s', 'Goal not reached yet, it goes on · %s'],
   automation_notice_given_up: ['目标未完成，已停下 · %s', 'Goal not reached, it has stopped · %s'],
   automation_notice_blocked: ['目标受阻 · %s', 'Goal blocked · %s'],
