@@ -60,9 +60,11 @@ export interface AgentServiceRequest extends AgentServiceTask {
   preview: string
   streamContent: string
   trace: TraceEntry[]
+  submissionId: string
   /** Its place among the turns of the session. */
   place?: Disposable
   isHandedOver?: boolean
+  hasBegun?: boolean
 }
 
 type MirroredTurn = Omit<AgentServiceTask, 'text' | 'source'> &
@@ -174,7 +176,15 @@ export class AgentService extends EventEmitter<{ event: [AgentServiceEvent] }> {
     const requestId = `mobile-${createdAt.toString(36)}-${randomSuffix()}`
     const task = { requestId, sessionId, text, source: input.source || 'mobile', createdAt }
     const preview = oneLine(text).slice(0, PREVIEW_MAX_CHARS)
-    const request: AgentServiceRequest = { ...task, status: 'queued', preview, streamContent: '', trace: [] }
+    const submissionId = trimmed(input.submissionId)
+    const request: AgentServiceRequest = {
+      ...task,
+      submissionId,
+      status: 'queued',
+      preview,
+      streamContent: '',
+      trace: [],
+    }
     this.#active.set(requestId, request)
     this.#emitEvent('task.queued', task, { preview })
     request.place = claimSessionTurn(sessionId, {
@@ -252,12 +262,14 @@ export class AgentService extends EventEmitter<{ event: [AgentServiceEvent] }> {
 
   acceptTask(report: AgentServiceTaskReport) {
     const request = this.#active.get(report.requestId)
-    if (request) request.status = 'running'
+    if (request) Object.assign(request, { status: 'running', hasBegun: true })
     this.#emitEvent('task.started', report)
   }
 
   rejectTask(report: AgentServiceTaskRejection) {
     this.#emitEvent('task.failed', report, { error: report.error || '任务被拒绝', refused: true })
+    const request = this.#active.get(report.requestId)
+    if (request) request.hasBegun = false
     this.#forget(report.requestId)
   }
 
@@ -306,8 +318,10 @@ export class AgentService extends EventEmitter<{ event: [AgentServiceEvent] }> {
   }
 
   #forget(requestId: string) {
-    this.#active.get(requestId)?.place?.[Symbol.dispose]()
+    const request = this.#active.get(requestId)
+    request?.place?.[Symbol.dispose]()
     this.#active.delete(requestId)
+    if (request && !request.hasBegun) this.#submissions.delete(request.submissionId) // sent again, it is to be done
   }
 
   #emitEvent(type: AgentServiceEvent['type'], about: AgentServiceTaskReport, fields?: Partial<AgentServiceEvent>) {
@@ -322,14 +336,17 @@ export class AgentService extends EventEmitter<{ event: [AgentServiceEvent] }> {
   // ---- Reads ---------------------------------------------------------------------------------------------------
 
   info() {
-    const active = [...this.#active.values()].map(({ requestId, sessionId, status, preview, createdAt, source }) => ({
-      requestId,
-      sessionId,
-      status,
-      preview,
-      createdAt,
-      ofPeer: source === 'peer' || undefined,
-    }))
+    const active = [...this.#active.values()].map(
+      ({ requestId, submissionId, sessionId, status, preview, createdAt, source }) => ({
+        requestId,
+        submissionId,
+        sessionId,
+        status,
+        preview,
+        createdAt,
+        ofPeer: source === 'peer' || undefined,
+      }),
+    )
     return { ok: true, mode: 'lan', defaultWorkspace: zolvarDefaultWorkspaceDir(), active }
   }
 

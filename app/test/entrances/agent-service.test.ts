@@ -57,6 +57,9 @@ test('reports become events until the task ends, and a stop reaches the session�
   expect(cancels).toEqual([{ requestId, sessionId, reason: '手机端停止' }])
   service.completeTask({ requestId, status: 'stopped' })
   service.rejectTask({ requestId: second.requestId })
+  const again = await service.submitTask({ text: 'more', sessionId, submissionId: 'once' })
+  expect(again.requestId, 'what was refused can be sent again').not.toBe(second.requestId)
+  service.rejectTask({ requestId: again.requestId })
   // A turn of the window's own, which phones are only told of. One that they have not heard of yet is not theirs to stop.
   let stops = 0
   using _turn = claimSessionTurn(sessionId, { asker: { kind: 'user' }, start() {}, stop: () => void stops++ })

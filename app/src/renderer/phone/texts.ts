@@ -42,6 +42,10 @@ export const PHONE_TEXTS = {
   send: ['发送', 'Send'],
   stop: ['停止', 'Stop'],
   stopping: ['正在停止…', 'Stopping…'],
+  stop_which: [
+    '有多个任务在执行，请先打开要停止的会话',
+    'Several tasks are running: open the conversation of the one to stop',
+  ],
   running: ['执行中', 'Running'],
   task_complete: ['任务完成', 'Task completed'],
   task_unfinished: ['任务还没有做完，发送「继续」可以接着做', 'Not finished yet: send "continue" to go on'],

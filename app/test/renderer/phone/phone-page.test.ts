@@ -33,6 +33,17 @@ async function pairingAddress({ page }: Desktop) {
   return address
 }
 
+/** Without a page. */
+async function otherPhone({ host, hash }: URL) {
+  const socket = new WebSocket(`ws://${host}/ws`)
+  const heard: string[] = []
+  socket.on('message', (data) => heard.push(String(data)))
+  await once(socket, 'open')
+  socket.send(JSON.stringify({ type: 'auth', token: hash.slice('#token='.length) }))
+  await until(() => heard.join()).toContain('auth_ok')
+  return { socket, heard }
+}
+
 test('a phone follows, sends and stops the turns of the desktop, also across a lost network', async () => {
   const [own, sent, missed] = [Promise.withResolvers(), Promise.withResolvers(), Promise.withResolvers()]
   const app = await startDesktop(
@@ -131,20 +142,36 @@ test('a phone follows, sends and stops the turns of the desktop, also across a l
 test('a phone that was away, or whose window was loaded anew, learns what became of each message and turn', async () => {
   const quick = Promise.withResolvers()
   const app = await startDesktop([
+    { text: 'Ready' },
     { text: 'Done unheard' },
     { text: 'Done here' },
     { text: 'Done before the restart' },
     { text: 'Cut off', holdEnd: never },
     { text: 'Goes on', holdEnd: never },
+    { text: 'Long done' },
     { text: 'Quickly done', holdEnd: quick.promise },
   ])
   const { page, shows, network, ...phone } = await startPhone(await pairingAddress(app))
-  await shows('#messages', '这条会话还没有消息')
+  await send(app.page, 'Hello')
+  await shows('[data-message-id]', 'Ready')
 
-  // It falls asleep before its task begins, and others write there before it wakes.
+  // No receipt has come, and the task waits: it counts as sent. Once it is taken back, it can be sent again.
   const lock = join(app.userData, 'session-locks', fileNameOf(await viewedSession(app.page)))
   let unlock: ReturnType<typeof tryFileLock> = null
   await until(() => (unlock ??= tryFileLock(lock))).not.toBe(null)
+  network.loseAnswers()
+  const other = await otherPhone(phone.url)
+  await phone.send('Pay the bill')
+  await until(() => other.heard.join()).toContain('task.queued')
+  network.lose()
+  await until(() => page.inputValue('#input')).toBe('Pay the bill')
+  network.restore()
+  await shows('.msg.user', 'Pay the bill')
+  expect(await page.inputValue('#input')).toBe('')
+  await page.tap('#stop')
+  await until(() => page.inputValue('#input')).toBe('Pay the bill')
+
+  // It falls asleep before its task begins, and others write there before it wakes.
   await phone.send('Pay the bill')
   await until(() => page.evaluate(`sessionStorage.getItem('zolvar.mobile.draft')`)).toContain('"requestId"')
   network.lose({ silently: true })
@@ -174,23 +201,39 @@ test('a phone that was away, or whose window was loaded anew, learns what became
   await reload(app.page)
   await shows('#send')
 
-  // The end of the turn in view is not that of another one, which is found running, and can be stopped.
+  // From a third conversation no turn is stopped for another one, and the end of one leaves the other its stop.
   await send(app.page, 'The long one')
   await shows('.msg-answer-pending', 'Goes on')
   await newChat(app.page)
+  await send(app.page, 'An old one')
+  await answered(app.page, 'Long done')
+  await newChat(app.page)
   await send(app.page, 'A quick one')
+  await until(() => phone.heard.join()).toContain('Quickly done')
   const open = async (question: string) => {
     await page.tap('#sessions-open')
     await page.tap(`.session:has-text("${question}")`)
   }
-  await open('A quick one')
-  await shows('.bubble', 'A quick one')
+  await open('An old one')
+  await shows('.bubble', 'An old one')
+  await page.tap('#stop')
+  await shows('#voice-toast', '有多个任务在执行')
   quick.resolve(null)
-  await shows('#send')
-  await open('Pay the bill')
+  await shows('#voice-toast', '任务完成')
+  await open('Hello')
   await shows('.msg-answer-pending', 'Goes on')
   await page.tap('#stop')
-  await app.model.requests.at(-2)!.hungUp
+  await app.model.requests.at(-3)!.hungUp
+
+  // A text that did not get through comes back where it was written.
+  await shows('#send')
+  network.lose({ silently: true })
+  await phone.send('For this one')
+  await open('An old one')
+  network.lose()
+  network.restore()
+  await until(() => page.inputValue('#input')).toBe('For this one')
+  await shows('.bubble', 'Hello')
 })
 
 test('a phone stops what it shows: a task that goes on at the desk, and not the message behind a turn', async () => {
@@ -217,17 +260,15 @@ test('a phone stops what it shows: a task that goes on at the desk, and not the 
 
   await send(app.page, 'Go on for ever')
   await shows('.msg-answer-pending', `Never ends ${ROUNDS + 1}`)
-  const other = new WebSocket(`ws://${url.host}/ws`)
-  await once(other, 'open')
+  const other = await otherPhone(url)
   const sessionId = await viewedSession(app.page)
   const submission = { type: 'call', id: '1', method: 'task.submit', params: { text: 'And then', sessionId } }
-  for (const frame of [{ type: 'auth', token: url.hash.slice('#token='.length) }, submission])
-    other.send(JSON.stringify(frame))
+  other.socket.send(JSON.stringify(submission))
   await until(() => heard.join()).toMatch(/task\.queued[^}]*And then/)
   await page.tap('#stop')
   await answered(app.page, 'The next one')
   await app.model.requests[ROUNDS + 1]!.hungUp
-  other.close()
+  other.socket.close()
 })
 
 test('a phone dictates, reads aloud and lends its camera, and learns no key', async () => {

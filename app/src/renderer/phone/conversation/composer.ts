@@ -1,12 +1,20 @@
 // Sends a task to the computer, and stops it.
+import type { ServiceInfo } from '../../../entrances/mobile/protocol.ts'
 import { randomSuffix } from '../../../foundation/base/random-suffix.ts'
 import { codeOf, fieldsOf, parseJsonOrUndefined, textOf } from '../../../foundation/base/unknown-value.ts'
-import { unpackMessageMeta } from '../../../foundation/messages/message-meta.ts'
 import { $ } from '../../ui/dom.ts'
-import { showFailure } from '../frame/toast.ts'
+import { showFailure, showToast } from '../frame/toast.ts'
+import { t } from '../language.ts'
 import { call } from '../link/connection.ts'
-import { appendOptimisticUserMessage, newestMessageAt } from './messages.ts'
-import { isRunningIn, isTaskRunning, setStopping, taskToStop } from './run-state.ts'
+import {
+  appendOptimisticUserMessage,
+  isStoredIn,
+  newestMessageAt,
+  noteWaiting,
+  type SentText,
+  waitingText,
+} from './messages.ts'
+import { forgetTask, isRunningIn, isTaskRunning, setStopping, taskToStop } from './run-state.ts'
 import { abandonLoad, leaveSession, refreshSessions, shownSessionId, showSession } from './sessions.ts'
 
 /** Of this tab, and as long as it is open. Phones drop pages that are out of sight, and reconnecting loads the page anew. */
@@ -16,23 +24,15 @@ const MESSAGES_READ = 200
 
 const field = () => $<HTMLTextAreaElement>('input')
 
-interface SentText {
-  text: string
-  sessionId: string
-  /** Its message is newer than this. */
-  after: number
-}
-
 /** No answer has come. It may have arrived all the same: sent again unchanged, it is the same task. */
 let unanswered: (SentText & { submissionId: string }) | null = null
 
-/** The computer has taken it, but it has not begun: until then only this page holds its text. */
-let waiting: (SentText & { requestId: string }) | null = null
 /** It may be heard of before the answer to its sending. */
 let newestBegun = ''
 
 function keepDraft() {
   const text = field().value
+  const waiting = waitingText()
   if (!text && !unanswered && !waiting) return sessionStorage.removeItem(DRAFT_KEY)
   const draft = JSON.stringify({ text, sessionId: shownSessionId(), unanswered, waiting })
   try {
@@ -46,9 +46,10 @@ function keepDraft() {
 function restoreDraft() {
   const draft = fieldsOf(parseJsonOrUndefined(sessionStorage.getItem(DRAFT_KEY) ?? ''))
   unanswered = draft.unanswered ? (draft.unanswered as typeof unanswered) : null
-  waiting = draft.waiting ? (draft.waiting as typeof waiting) : null
-  showSession(textOf(draft.sessionId))
-  setText(textOf(draft.text) || (unanswered?.text ?? ''))
+  noteWaiting(draft.waiting ? (draft.waiting as ReturnType<typeof waitingText>) : null)
+  const text = textOf(draft.text)
+  showSession((!text && unanswered?.sessionId) || textOf(draft.sessionId))
+  setText(text || (unanswered?.text ?? ''))
 }
 
 function updateComposerTextState() {
@@ -72,26 +73,36 @@ export function insertText(text: string) {
   field().focus()
 }
 
+const takeOut = (text: string) => setText(field().value.replace(text, '').trim())
+
 export function noteBegun(requestId: string) {
   newestBegun = requestId
-  if (waiting?.requestId !== requestId) return
-  waiting = null
+  if (waitingText()?.requestId !== requestId) return
+  noteWaiting(null)
   keepDraft()
 }
 
-/** The computer stores a message as its task begins. Others may have written there since. */
-async function hasBegunUnheard({ text, sessionId, after }: SentText) {
-  const rows = await call('messages.list', { sessionId, limit: MESSAGES_READ })
-  const texts = rows.filter(({ role, createdAt }) => role === 'user' && createdAt > after).map(({ content }) => content)
-  return texts.some((content) => unpackMessageMeta(content).content.trim() === text)
+const hasBegunUnheard = async (sent: SentText) =>
+  isStoredIn(await call('messages.list', { sessionId: sent.sessionId, limit: MESSAGES_READ }), sent)
+
+/** Its answer was lost on the way, and the computer has the task all the same. */
+export function noteReceived(active: ServiceInfo['active']) {
+  const task = unanswered && active.find(({ submissionId }) => submissionId === unanswered?.submissionId)
+  if (!unanswered || !task) return
+  const { text, after } = unanswered
+  noteWaiting({ text, after, sessionId: task.sessionId, requestId: task.requestId })
+  unanswered = null
+  takeOut(text)
 }
 
 /** Of a task that was refused, or that a computer which was started anew no longer knows. True when the text is back. */
 export async function takeBackText(isLost: (requestId: string) => boolean): Promise<boolean> {
+  const waiting = waitingText()
   if (!waiting || !isLost(waiting.requestId)) return false
   const { text, sessionId } = waiting
   const hasBegun = await hasBegunUnheard(waiting)
-  waiting = null
+  if (waitingText() !== waiting) return false
+  noteWaiting(null)
   keepDraft()
   if (hasBegun) return false
   if (!hasDraft()) showSession(sessionId)
@@ -105,7 +116,7 @@ export async function dropArrivedText() {
   if (!sent || !(await hasBegunUnheard({ ...sent, sessionId: sent.sessionId || shownSessionId() }))) return
   if (unanswered !== sent) return
   unanswered = null
-  setText(field().value.replace(sent.text, '').trim())
+  takeOut(sent.text)
 }
 
 /** That the task runs is heard from the computer, which announces it before it answers. */
@@ -123,25 +134,33 @@ async function sendTask() {
   try {
     const { sessionId, requestId } = await call('task.submit', submission)
     unanswered = null
-    waiting = requestId === newestBegun ? null : { text, sessionId, after: submission.after, requestId }
+    noteWaiting(requestId === newestBegun ? null : { text, sessionId, after: submission.after, requestId })
     keepDraft()
     showSession(sessionId)
     if (!isRunningIn(sessionId)) await refreshSessions().catch(() => {}) // it has ended meanwhile, and stored the message
   } catch (error) {
     message.remove()
+    const isElsewhere = !hasDraft() && ![shownSessionId(), ''].includes(submission.sessionId)
+    if (isElsewhere) showSession(submission.sessionId) // sent again from here, it would go to another conversation
     unanswered = submission
     insertText(text)
     showFailure(error)
+    if (isElsewhere) refreshSessions().catch(() => {})
     if (codeOf(error) === 'SESSION_NOT_FOUND')
       await leaveSession(submission.sessionId).finally(keepDraft).catch(showFailure)
   }
 }
 
 async function stopTask() {
+  const task = taskToStop(shownSessionId())
+  if (!task) return showToast(t('stop_which'))
   setStopping(true)
   try {
-    const { error } = await call('task.stop', taskToStop(shownSessionId()))
-    if (error) throw new Error(error)
+    const { error } = await call('task.stop', task)
+    if (!error) return
+    forgetTask(task.sessionId, task.requestId) // its end was missed, else it is found running again
+    await refreshSessions().catch(() => {})
+    throw new Error(error)
   } catch (error) {
     setStopping(false)
     showFailure(error)

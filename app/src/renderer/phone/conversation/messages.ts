@@ -19,6 +19,28 @@ let drawn = ''
 /** By the computer's clock. Until the messages in view have come, the phone's has to do. */
 export const newestMessageAt = () => (rows ? (rows.at(-1)?.createdAt ?? 0) : Date.now())
 
+export interface SentText {
+  text: string
+  sessionId: string
+  /** Its message is newer than this. */
+  after: number
+}
+
+/** The computer has taken it, but it has not begun: until then only this page holds its text. */
+let waiting: (SentText & { requestId: string }) | null = null
+
+export const waitingText = () => waiting
+export const noteWaiting = (sent: typeof waiting) => {
+  waiting = sent
+}
+
+/** The computer stores a message as its task begins. Others may have written there since. */
+export const isStoredIn = (stored: readonly MessageRow[], { text, after }: SentText) =>
+  stored.some(
+    ({ role, createdAt, content }) =>
+      role === 'user' && createdAt > after && unpackMessageMeta(content).content.trim() === text,
+  )
+
 const liveMessage = () => $('messages').querySelector('[data-live-assistant]')
 
 function messageParts(sender: 'you' | 'agent', content: HtmlValue, { at = 0, above = html`` } = {}) {

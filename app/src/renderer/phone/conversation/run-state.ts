@@ -38,9 +38,10 @@ export const noteHeard = (at: number) => {
   heardAt = Math.max(heardAt, at)
 }
 
-/** That of the session in view, else the newest: never another one than the user is looking at. */
+/** That of the session in view, else the only one. Null when only the user knows which of several he means. */
 export function taskToStop(shownSessionId: string) {
-  const sessionId = tasks.has(shownSessionId) ? shownSessionId : ([...tasks.keys()].at(-1) ?? '')
+  if (tasks.size > 1 && !tasks.has(shownSessionId)) return null
+  const sessionId = tasks.has(shownSessionId) ? shownSessionId : ([...tasks.keys()][0] ?? '')
   return { sessionId, requestId: tasks.get(sessionId), heardAt }
 }
 
@@ -75,7 +76,9 @@ export function forgetProgress() {
   renderRunState()
 }
 
-export const forgetTask = (sessionId: string) => tasks.delete(sessionId)
+export function forgetTask(sessionId: string, requestId = tasks.get(sessionId)) {
+  if (tasks.get(sessionId) === requestId) tasks.delete(sessionId)
+}
 
 /** Those that go on are heard of again. */
 export function forgetTasks() {

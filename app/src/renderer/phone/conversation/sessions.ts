@@ -10,7 +10,7 @@ import { shortTime, t } from '../language.ts'
 import { type AnswerOf, call } from '../link/connection.ts'
 import { attachHistoricalTraces } from '../trace/stored-traces.ts'
 import { ttsStop } from '../voice/read-aloud.ts'
-import { clearMessages, renderMessages } from './messages.ts'
+import { appendOptimisticUserMessage, clearMessages, isStoredIn, renderMessages, waitingText } from './messages.ts'
 import { forgetProgress, isRunningIn, liveRun, noteHeard, noteTask, showProgress } from './run-state.ts'
 
 const SESSIONS_LIMIT = 50
@@ -91,6 +91,8 @@ async function loadMessages({ fromTop = false } = {}) {
   if (overtaken.aborted) return
   if (fromTop) messagesFollower.setFollowing(false)
   renderMessages(rows)
+  const waiting = waitingText()
+  if (waiting?.sessionId === sessionId && !isStoredIn(rows, waiting)) appendOptimisticUserMessage(waiting.text)
   if (isRunningIn(sessionId)) showProgress({})
   if (sessionId) await readLiveTrace(sessionId, overtaken)
   void attachHistoricalTraces(rows, overtaken)

@@ -7,7 +7,7 @@ import { t } from '../language.ts'
 import { call } from '../link/connection.ts'
 import { applySpeechSettings, autoRead } from '../voice/read-aloud.ts'
 import { isDictating } from '../voice/voice-input.ts'
-import { dropArrivedText, hasDraft, noteBegun, takeBackText } from './composer.ts'
+import { dropArrivedText, hasDraft, noteBegun, noteReceived, takeBackText } from './composer.ts'
 import { cleanAssistantContent } from './message-text.ts'
 import { renderMessages } from './messages.ts'
 import {
@@ -19,6 +19,7 @@ import {
   liveRun,
   noteHeard,
   noteTask,
+  setStopping,
   showProgress,
 } from './run-state.ts'
 import {
@@ -52,6 +53,7 @@ export async function takeOverTasks({ active }: ServiceInfo) {
   starting.clear()
   for (const { sessionId, requestId, status } of active)
     if (status !== 'queued' || !isRunningIn(sessionId)) noteTask(sessionId, requestId, status === 'stopping')
+  noteReceived(active)
   showSession(shownSessionId() || (active.find(({ ofPeer }) => !ofPeer)?.sessionId ?? ''))
   await call('settings.speech', {}).then(applySpeechSettings, () => {})
   const isLost = (sent: string) => !active.some(({ requestId }) => requestId === sent)
@@ -80,7 +82,8 @@ function followRun(event: AgentServiceEvent, sessionId: string, viewing: boolean
 
 function endRun({ type, summary, error, unfinished, unapplied }: AgentServiceEvent & { type: keyof typeof END_TEXTS }) {
   const text = unfinished ? 'task_unfinished' : unapplied ? 'task_unapplied' : END_TEXTS[type]
-  forgetTasks()
+  setStopping(false)
+  forgetProgress()
   abandonLoad()
   catchUp()
   showToast(text === 'task_failed' ? `${t(text)}\n${error ?? ''}` : t(text))
