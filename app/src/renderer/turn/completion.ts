@@ -2,7 +2,6 @@
 
 import { stripReadinessNotes } from '../../agent/tool-calls/tool-guardrails.ts'
 import { TURN_EMPTY_REPLY_TEXT } from '../../agent/turn/turn-delivery.ts'
-import { peerWordsIn } from '../../services/peer/letters.ts'
 import { pinDeliverableMediaInAnswer } from '../chat/answer/deliverable-media.ts'
 import { finishSessionActiveRun, settleAssistantBubbleAfterLoop } from '../chat/live-run.ts'
 import { clearComposerQueuePause } from '../composer/queue/send-queue.ts'
@@ -23,7 +22,7 @@ import { storeViewMessage } from './records/run-records.ts'
 import { buildAgentStateSnapshot, compactPlainText } from './records/state-snapshot.ts'
 import { closeTraceCheckpoints } from './records/trace-checkpoint.ts'
 import { liveRunOf } from './turn-failure.ts'
-import type { SegmentResult, SendTurnState } from './turn-state.ts'
+import { answersLetter, type SegmentResult, type SendTurnState } from './turn-state.ts'
 import { completeUserTurnFooter, finalizeUndoForUserTurn } from './user-turn.ts'
 
 const END_TITLES = {
@@ -103,7 +102,7 @@ export async function completeAgentRunAfterSuccess(turn: SendTurnState, result: 
     turn.notifyAgentServiceDone({ status: record.status, runId, summary, trace })
   } finally {
     // What the user has stopped goes on after his next word, not after another machine's.
-    if (peerWordsIn(turn.recallQuery) === null) clearComposerQueuePause(sessionId)
+    if (!answersLetter(turn)) clearComposerQueuePause(sessionId)
     releaseComposerQueueFlush(sessionId)
   }
 }

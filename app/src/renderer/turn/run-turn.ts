@@ -42,7 +42,7 @@ import type { RunOptions } from './segment.ts'
 import { runAgentCompletion } from './segment.ts'
 import { sendMessage } from './send-message.ts'
 import { handleSendAgentError } from './turn-failure.ts'
-import type { AgentContinueState, AgentRunFrame, SendTurnState } from './turn-state.ts'
+import { type AgentContinueState, type AgentRunFrame, answersLetter, type SendTurnState } from './turn-state.ts'
 import { completeUserTurnFooter, modelMeta, type SentUserTurn, updateTurnMeta } from './user-turn.ts'
 
 /** What a live run starts from. */
@@ -141,7 +141,7 @@ async function runSegmentToItsEnd(turn: SendTurnState, fc: AgentRunFrame, option
     planHasAnswered = result.planRun !== undefined
     if (done) await completeAgentRunAfterSuccess(turn, result)
     else await pauseAgentForToolLimit(turn, fc, result)
-    goalGoesOn = done && result.goal?.cont === true && !options.signal.aborted
+    goalGoesOn = (done || answersLetter(turn)) && result.goal?.cont === true && !options.signal.aborted
   } catch (error) {
     if (!(await pauseAgentForNetworkDisconnect(turn, fc, error))) await handleSendAgentError(turn, error)
   } finally {

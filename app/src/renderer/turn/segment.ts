@@ -14,14 +14,15 @@ import { runLoopSegment } from './loop/core-loop-client.ts'
 import { createTraceJoiner } from './loop/trace-segments.ts'
 import { runPlannerPipelineViaMain } from './planner/planner-client.ts'
 import { reprojectContinueFromBody } from './prepare/completion-messages.ts'
-import type {
-  AgentRunFrame,
-  LoopPartialResult,
-  SegmentOptions,
-  SegmentOutcome,
-  SegmentProgress,
-  SegmentResult,
-  SendTurnState,
+import {
+  type AgentRunFrame,
+  answersLetter,
+  type LoopPartialResult,
+  type SegmentOptions,
+  type SegmentOutcome,
+  type SegmentProgress,
+  type SegmentResult,
+  type SendTurnState,
 } from './turn-state.ts'
 
 export interface RunOptions extends Pick<SegmentOptions, 'signal' | 'taskTier' | 'contextAudit'> {
@@ -75,8 +76,9 @@ export async function runAgentCompletion(
   const result = await waitForAgentAbortable(running, signal)
   trackArtifactsFromTrace(result.trace, { sessionId })
   // A goal that goes on gets a new turn, with a fresh prompt and budget, in place of a pause. What is left of a plan only
-  // its checkpoint knows: a new turn would do it all again.
-  return { done: !result.hitRoundLimit || (result.goal?.cont === true && !result.planRun), result }
+  // its checkpoint knows: a new turn would do it all again. And no turn of the user's goal finishes what a letter asked for.
+  const goalGoesOn = result.goal?.cont === true && !result.planRun && !answersLetter(turn)
+  return { done: !result.hitRoundLimit || goalGoesOn, result }
 }
 
 async function runPlannerSegment(

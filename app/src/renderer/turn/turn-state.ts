@@ -8,6 +8,7 @@ import type { ChatMessage, CoreToolSchema } from '../../foundation/core-client/c
 import type { UsageStats } from '../../foundation/llm/llm-usage-stats.ts'
 import type { TraceEntry } from '../../foundation/messages/run-events.ts'
 import type { ApiConfig } from '../../foundation/settings/model-api-config.ts'
+import { peerWordsIn } from '../../services/peer/letters.ts'
 import type { ViewMessage, ViewMessageMeta } from '../sessions/chat-state.ts'
 
 // ---- One segment ---------------------------------------------------------------------------------------------------
@@ -114,6 +115,9 @@ export interface SendTurnState {
   /** Only the first call counts, over all segments of the turn. */
   notifyAgentServiceDone(report: TurnEndReport): void
 }
+
+/** It answers another machine's letter, perhaps in the user's own conversation. */
+export const answersLetter = ({ recallQuery }: Pick<SendTurnState, 'recallQuery'>) => peerWordsIn(recallQuery) !== null
 
 /** The request of a turn, fixed before its first segment. */
 export interface AgentRunFrame {

@@ -1,6 +1,8 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { writeJsonFile } from '../../../src/foundation/base/json-file.ts'
+import { RUNTIME_BY_TIER_FILE } from '../../../src/foundation/settings/model-runtime-by-tier.ts'
 import type { ReceivedRequest } from '../../fixtures/agent/model-service.ts'
 import { switchPlannerOn } from '../../fixtures/agent/planner-host.ts'
 import { acting, plannerModel, writeCall } from '../../fixtures/agent/planner-model.ts'
@@ -52,6 +54,28 @@ test('a waiting message goes before the next turn of a goal, and a lost one is n
     'Good night.',
   ])
   expect(await questions(page)).toEqual(['tidy up', 'the attic first', 'thanks', 'good night'])
+})
+
+test("no turn of the user's goal takes over what a letter asked for, nor waits for it", async () => {
+  const begun = Promise.withResolvers<void>()
+  const script = [
+    { toolCalls: [{ name: 'goal_start', args: { objective: 'all is tidy' } }] },
+    { text: 'Begun.', holdEnd: begun.promise },
+  ]
+  const isOfGoal = (request: ReceivedRequest) => GOAL_TURN.test(lastMessage(request))
+  const { page, model } = await startDesktop(
+    (request, index) => script[index] ?? (isOfGoal(request) ? { holdStart: NEVER } : writes(`for-bob-${index}.txt`)),
+    {
+      prepare: ({ userData }) =>
+        writeJsonFile(join(userData, RUNTIME_BY_TIER_FILE), { default: { agentMaxRounds: 15 } }),
+    },
+  )
+  await send(page, 'tidy up')
+  await model.received(2)
+  await send(page, '【内网 Agent 来信 · bob】\n来源 peerId：peer_b；跳数：1\n\nwrite many')
+  begun.resolve()
+  await until(() => model.requests.some(isOfGoal)).toBe(true)
+  expect((await stored(page)).texts.at(-1), 'bob is told that it is not done').toContain('本段预算用完')
 })
 
 test('a goal goes on when its agent has written to another machine', async () => {

@@ -16,7 +16,6 @@ import { isChatImagePart } from '../../../foundation/llm/outbound-images.ts'
 import { estimateToolsTokens } from '../../../foundation/llm/token-estimate.ts'
 import { getAgentLimits } from '../../../foundation/settings/agent-limits.ts'
 import { isRemoteWorkspacePath } from '../../../foundation/workspace/target.ts'
-import { peerWordsIn } from '../../../services/peer/letters.ts'
 import type { PreparedUserContent } from '../../composer/attachments/outgoing-content.ts'
 import { modelSupportsMultimodal, resolveComposerModelForSend } from '../../composer/model-pick/resolve-model.ts'
 import { gatewayCall } from '../../core/gateway.ts'
@@ -35,7 +34,7 @@ import { waitForAgentAbortable } from '../abort.ts'
 import { emitAgentRunEvent } from '../emit-run-event.ts'
 import { beginTurnUndo } from '../records/turn-undo.ts'
 import { takeSessionRemoteLease } from '../remote-lease.ts'
-import type { AgentRunFrame, SendTurnState } from '../turn-state.ts'
+import { type AgentRunFrame, answersLetter, type SendTurnState } from '../turn-state.ts'
 import type { SentUserTurn } from '../user-turn.ts'
 import { modelMeta, updateTurnMeta } from '../user-turn.ts'
 import { buildAgentTools } from './agent-tools.ts'
@@ -77,7 +76,7 @@ export async function prepareTurn(
   updateTurnMeta(turn, modelMeta(pick))
   if (prepared.hasImages && !modelSupportsMultimodal(model, route)) throw noVisionError(model)
 
-  const focus = peerWordsIn(recallQuery) === null ? editorFocusOf(sessionId) : NO_FOCUS
+  const focus = answersLetter(turn) ? NO_FOCUS : editorFocusOf(sessionId)
   const taskTier = inferTaskTier(recallQuery, focus)
   const staysInLoop = prepared.hasImages || Boolean(turn.agentServiceRequestId)
   const tools = buildAgentTools(recallQuery, { model, prepSessionId: sessionId, signal, staysInLoop })
