@@ -1,10 +1,11 @@
 // What each agent turn changed in its workspace, session by session, so that turns can be taken back.
-import { readFileSync, statSync } from 'node:fs'
+import { readFileSync, realpathSync, statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { resolve } from 'node:path'
+import { dirname, posix, relative, resolve } from 'node:path'
 import { textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { AGENT_LIMITS_DEFAULTS } from '../../foundation/settings/agent-limits-schema.ts'
 import { LOCAL_PATH_PREFIX } from '../../foundation/workspace/host-local.ts'
+import { isInAgentCopy } from '../../foundation/workspace/own-folder.ts'
 import { isRemoteWorkspacePath, normalizeRemotePath, parseWorkspaceInput } from '../../foundation/workspace/target.ts'
 import { decodeWriteData, encodeExactly } from '../files/file-content.ts'
 import { WORKTREE_SNAPSHOT_MAX_BYTES } from '../git/git-target.ts'
@@ -360,30 +361,36 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
   function noteUserCommit(kind: WorkspaceKind, root: string) {
     for (const sessionId of states.keys()) {
       const record = runningRecord(sessionId)
-      if (record?.workspaceKind === kind && record.workspaceRoot === root) record.hasForeignCommits = true
+      if (record?.workspaceKind === kind && isOneCheckout(record, { workspaceKind: kind, workspaceRoot: root }))
+        record.hasForeignCommits = true
     }
   }
 
-  /** By path, what the user and the tools of other conversations wrote last in the same workspace. */
-  function writesOfOthers({ sessionId, workspaceKind, workspaceRoot }: TurnUndoRecord): Map<string, string> {
-    const isThere = (record: TurnUndoRecord) =>
-      record.workspaceKind === workspaceKind && record.workspaceRoot === workspaceRoot
-    const records = [...states].flatMap(([id, state]) => (id === sessionId ? [] : [...state.records.values()]))
-    const ofTools = records.filter(isThere).flatMap(({ writes = [] }) => writes)
-    const ofUser = [...savedByUser.values()]
-      .filter(({ kind }) => kind === workspaceKind)
-      .map(({ path, id }) => ({ path: undoRelativeKey(path, workspaceRoot), id }))
-    return new Map([...ofTools, ...ofUser].map(({ path, id }) => [path, id]))
+  /** By path, what the user and the tools of other conversations wrote last, whatever folder they work in. */
+  function writesOfOthers(own: TurnUndoRecord): Map<string, string> {
+    const root = placeOf(own, '')
+    const records = [...states].flatMap(([id, state]) => (id === own.sessionId ? [] : [...state.records.values()]))
+    const found: { place: UndoPlace; path: string; id: string }[] = records.flatMap((place) =>
+      (place.writes ?? []).map(({ path, id }) => ({ place, path, id })),
+    )
+    for (const { kind, path, id } of savedByUser.values())
+      found.push({ place: { workspaceKind: kind, workspaceRoot: null }, path, id })
+    return new Map(
+      found
+        .filter(({ place }) => place.workspaceKind === own.workspaceKind)
+        .flatMap(({ place, path, id }) => {
+          const names = [undoRelativeKey(placeOf(place, path), root)]
+          if (place.workspaceRoot === own.workspaceRoot) names.push(path) // perhaps a link in the workspace
+          return names.map((name) => [name, id] as const)
+        }),
+    )
   }
-
-  const placeOf = ({ workspaceKind, workspaceRoot }: TurnUndoRecord, path: string) =>
-    [workspaceKind, workspaceRoot, path].join('\0')
 
   /** What a path goes back to. The text of an earlier turn elsewhere that was taken back since must not return. */
   function entryBefore(record: TurnUndoRecord, path: string): UndoFileEntry | undefined {
     let entry = record.files[path]
     for (const { place, id, before, from, to } of takenBack) {
-      const wasInForce = from < record.createdAt && record.createdAt < to && place === placeOf(record, path)
+      const wasInForce = from < record.createdAt && record.createdAt < to && place === placeKey(record, path)
       if (wasInForce && entry && idOfEntry(entry) === id) entry = before
     }
     return entry
@@ -395,7 +402,7 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
     for (const { path, id, afterCommand } of record?.writes ?? []) {
       const before = entryBefore(record!, path)
       if (before && !before.contentDropped && !afterCommand && !staying.includes(path))
-        takenBack.push({ place: placeOf(record!, path), id, before, from: record!.createdAt, to: Date.now() })
+        takenBack.push({ place: placeKey(record!, path), id, before, from: record!.createdAt, to: Date.now() })
     }
   }
 
@@ -746,6 +753,29 @@ export function inferUndoWorkspaceKind({
 }: Pick<TurnBegin, 'workspaceKind' | 'workspaceRoot' | 'runWorkspaceRoot'>): WorkspaceKind {
   return workspaceKind === 'ssh' || isRemoteWorkspacePath(trimmed(runWorkspaceRoot) || workspaceRoot) ? 'ssh' : 'local'
 }
+
+type UndoPlace = Pick<TurnUndoRecord, 'workspaceKind' | 'workspaceRoot'>
+
+/** The full path of an undo key. Conversations may reach one file from different folders, and through links. */
+function placeOf({ workspaceKind, workspaceRoot }: UndoPlace, key: string): string {
+  if (workspaceKind === 'ssh') return key.startsWith(LOCAL_PATH_PREFIX) ? key : posix.resolve(workspaceRoot ?? '/', key)
+  const path = resolve(workspaceRoot ?? '', key)
+  for (let at = path; ; at = dirname(at)) {
+    try {
+      return resolve(realpathSync(at), relative(at, path))
+    } catch {
+      if (at === dirname(at)) return path
+    }
+  }
+}
+
+/** One may be open as a whole in one conversation, and a folder of it in another. An agent's copy is a checkout of its own. */
+function isOneCheckout(...places: [UndoPlace, UndoPlace]) {
+  const [one, other] = places.map((place) => `${placeOf(place, '')}/`) as [string, string]
+  return isInAgentCopy(one) === isInAgentCopy(other) && (one.startsWith(other) || other.startsWith(one))
+}
+
+const placeKey = (record: UndoPlace, key: string) => `${record.workspaceKind}:${placeOf(record, key)}`
 
 export function normalizeUndoWorkspaceRoot(kind: WorkspaceKind, root: unknown): string | null {
   const text = trimmed(root)

@@ -721,6 +721,35 @@ test.each(repositories)('what the user commits while a command uses git stays co
   ])
 })
 
+test.each(['a folder of the project', 'a link to it'])(
+  'what another conversation does beside a command stays, where that works in %s',
+  async (other) => {
+    const { dir, root, git, commit, get, start } = openWorkspace('a repository')
+    for (const key of ['user.name', 'user.email']) git('config', key, 'ann@localhost')
+    commit('sub/a.txt', 'sub/b.txt')
+    symlinkSync(root, join(dir, 'link'))
+    const workspaceRoot = other === 'a link to it' ? join(dir, 'link') : join(root, 'sub')
+    const sub = other === 'a link to it' ? join(workspaceRoot, 'sub') : workspaceRoot
+    const { gateway, begin, call, rollback } = start()
+    gateway.setSessionWorkspaceContext('s2', workspaceRoot)
+    const ids = { sessionId: 's2', undoSessionId: 's2', undoTurnId: 't' }
+    await begin()
+    await gateway.runAsCommandOfTurn('s', async () => {
+      await call('undo.turn_begin', { ...ids, workspaceRoot, runWorkspaceRoot: workspaceRoot })
+      for (const name of ['a.txt', 'new.txt'])
+        await call('fs.write_file', { filePath: join(sub, name), data: 'by another\n', ...ids })
+      await call('undo.turn_finalize', ids)
+      writeFileSync(join(sub, 'b.txt'), 'of the user\n')
+      git('add', 'sub/b.txt')
+      expect(await call('scm.commit', { ...ids, message: 'of the user' })).toMatchObject({ ok: true })
+    })
+    await call('undo.turn_finalize')
+    expect(await rollback()).toMatchObject({ ok: true })
+    expect([get('sub/a.txt'), get('sub/new.txt')]).toEqual(['by another\n', 'by another\n'])
+    expect([git('log', '-1', '--format=%s'), get('sub/b.txt')]).toEqual(['of the user\n', 'of the user\n'])
+  },
+)
+
 test('a commit beside a command that has nothing to do with git is not the command’s', async () => {
   const { dir, git, commit, put, get, start } = openWorkspace('a repository')
   commit('a.txt', 'b.txt')
