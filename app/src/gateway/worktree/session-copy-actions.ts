@@ -2,8 +2,8 @@
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { normalizeRemotePath } from '../../foundation/workspace/target.ts'
 import type { SshConnectionPool } from '../../services/ssh/ssh-connection-pool.ts'
-import { repoRemotePathOf, type WorktreeHost } from '../../services/worktree/remote/host-repo.ts'
-import { remoteWorktreeBranch } from '../../services/worktree/remote/remote-worktree.ts'
+import { branchOf, locateCopy } from '../../services/worktree/layout.ts'
+import type { WorktreeHost } from '../../services/worktree/remote/host-repo.ts'
 import {
   applyRemoteWorktree,
   type ChangedFile,
@@ -62,11 +62,12 @@ export function createSessionCopyActions({ gateway, sshConnectionPool }: Session
     const target = gateway.getSessionWorkspaceTarget(sessionId)
     if (target?.kind !== 'ssh') return failure('not_remote', '当前会话不是 SSH 远程工作区')
     const wtPath = normalizeRemotePath(target.remotePath)
-    if (repoRemotePathOf(wtPath) === wtPath)
-      return failure('not_session_worktree', '当前会话的工作区就是主目录，没有独立副本')
+    const place = locateCopy(wtPath)
+    if (!place) return failure('not_session_worktree', '当前会话的工作区就是主目录，没有独立副本')
     const host = sshConnectionPool.getConnectedManager(target)
     if (!host) return failure('ssh_not_connected', 'SSH 未连接')
-    return { ok: true, sessionId, wtPath, branch: remoteWorktreeBranch(sessionId), host }
+    // A goal's plan has a conversation of its own, but works in the copy of the one that has set it.
+    return { ok: true, sessionId, wtPath, branch: branchOf(place), host }
   }
 
   return {

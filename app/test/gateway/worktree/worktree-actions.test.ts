@@ -158,4 +158,9 @@ test('the copy on a host is applied only with the files that the user has agreed
   rmSync(join(copyPath, 'begun'))
   expect(await copy.apply({ sessionId: 's', files })).toMatchObject({ ok: true })
   expect(existsSync(join(root, 'done'))).toBe(true)
+
+  writeFiles(copyPath, { goal: 'reached' })
+  gateway.setSessionWorkspaceContext('plan', `ssh://ann@box${copyPath}`)
+  expect(await copy.apply({ sessionId: 'plan' })).toMatchObject({ ok: true })
+  expect(existsSync(join(root, 'goal'))).toBe(true)
 })
