@@ -90,16 +90,17 @@ export async function completeAgentRunAfterSuccess(turn: SendTurnState, result: 
     // The list is not drawn anew: the bubble is complete, and its folds and a selection in it stay as they are.
     completeUserTurnFooter(turn)
     refreshContextProgress()
+    const isDone = status === 'completed' && !awaitsReview
+    const goesOn = isDone && result.goal?.cont === true
     if (messageId !== null) {
-      const goesOn = result.goal?.cont && 'unreached'
-      const end = status === 'completed' ? (awaitsReview && 'unreviewed') || goesOn || status : status
+      const end = goesOn ? 'unreached' : isDone || status === 'blocked' ? status : 'unreviewed'
       const title = t(END_TITLES[end][isOnScreen ? 'inView' : 'inBackground'])
       void showTrayBalloon(title, replyPreviewText(reply), status === 'blocked' ? 'warn' : 'success')
     }
     if (planRun && completionGatePassed)
       await openWorktreeReviewAfterPlan(planRun.runId, sessionId, turn.turnMeta.undoTurnId ?? null)
     const { summary } = buildAgentStateSnapshot(record)
-    turn.notifyAgentServiceDone({ status: record.status, runId, summary, trace })
+    turn.notifyAgentServiceDone({ status: goesOn ? 'awaiting_user' : record.status, runId, summary, trace })
   } finally {
     // What the user has stopped goes on after his next word, not after another machine's.
     if (!answersLetter(turn)) clearComposerQueuePause(sessionId)

@@ -490,6 +490,12 @@ test('tasks of the agent service run in the window, each when its session is fre
     { type: 'task.stopped' },
     { type: 'task.completed', summary: 'The next.' },
   ])
+
+  // Whoever has set a goal from afar is not told after its first round that it is done.
+  const start = { name: 'goal_start', args: { objective: 'all green' } }
+  script.push({ toolCalls: [start] }, { text: 'Begun.' }, { holdStart: NEVER })
+  ask({ submit: { text: 'until all is green' } })
+  await until(() => ends().at(-1)).toMatchObject({ type: 'task.completed', summary: 'Begun.', unfinished: true })
 })
 
 test('messages go only once the files are back, also after a crash, and what others wrote is shown where it lies', async () => {
