@@ -32,6 +32,7 @@ const END_TITLES = {
   unreviewed: { inView: 'turn_awaits_review', inBackground: 'turn_awaits_review' },
   /** Its goal asks for another turn, which begins only in view. */
   unreached: { inView: 'turn_goal_unreached', inBackground: 'turn_goal_left' },
+  givenUp: { inView: 'turn_goal_given_up', inBackground: 'turn_goal_given_up' },
 } as const
 
 export async function completeAgentRunAfterSuccess(turn: SendTurnState, result: SegmentResult): Promise<void> {
@@ -91,16 +92,16 @@ export async function completeAgentRunAfterSuccess(turn: SendTurnState, result: 
     completeUserTurnFooter(turn)
     refreshContextProgress()
     const isDone = status === 'completed' && !awaitsReview
-    const goesOn = isDone && result.goal?.cont === true
+    const goal = isDone ? result.goal : null // of one that is reached there is nothing to be told
     if (messageId !== null) {
-      const end = goesOn ? 'unreached' : isDone || status === 'blocked' ? status : 'unreviewed'
+      const end = goal ? (goal.cont ? 'unreached' : 'givenUp') : isDone || status === 'blocked' ? status : 'unreviewed'
       const title = t(END_TITLES[end][isOnScreen ? 'inView' : 'inBackground'])
       void showTrayBalloon(title, replyPreviewText(reply), status === 'blocked' ? 'warn' : 'success')
     }
     if (planRun && completionGatePassed)
       await openWorktreeReviewAfterPlan(planRun.runId, sessionId, turn.turnMeta.undoTurnId ?? null)
     const { summary } = buildAgentStateSnapshot(record)
-    turn.notifyAgentServiceDone({ status: goesOn ? 'awaiting_user' : record.status, runId, summary, trace })
+    turn.notifyAgentServiceDone({ status: goal ? 'awaiting_user' : record.status, runId, summary, trace })
   } finally {
     // What the user has stopped goes on after his next word, not after another machine's.
     if (!answersLetter(turn)) clearComposerQueuePause(sessionId)

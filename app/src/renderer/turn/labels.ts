@@ -35,6 +35,7 @@ export const TURN_LABELS = {
   turn_awaits_review: ['做完了，改动等你审核', 'Done: its changes wait for your review'],
   turn_goal_unreached: ['一轮结束，目标还没完成', 'A round is over, the goal not reached yet'],
   turn_goal_left: ['目标没完成，在它的对话里等你继续', 'A goal is not reached: go on in its conversation'],
+  turn_goal_given_up: ['目标没完成，轮次或时间已用完', 'Goal not reached: its rounds or time are used up'],
   turn_goal_waits: ['目标在等你审核变更', 'The goal waits for your review'],
   turn_goal_waits_body: [
     '应用「变更」里的改动后，会接着推进',

@@ -193,6 +193,7 @@ test('a goal goes on by itself until its check passes, within its budget and unl
   await send(page, '一直修到测试通过')
   await shows('meta', '预算用尽 · 第 1/1 轮')
   await answered(page, '还不行')
+  await page.locator('.agent-toast-title', { hasText: '目标没完成，轮次或时间已用完' }).waitFor()
   await shows('body', '验收通过 0/1 · 最近一次检查未通过')
   await shows('body', '1 failing')
   expect(textOfRequest(model.requests[3]!)).toContain('【当前目标】让测试通过')
