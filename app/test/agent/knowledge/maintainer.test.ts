@@ -7,6 +7,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { writeAgentsMdPrefs } from '../../../src/agent/knowledge/map/prefs.ts'
 import { createKnowledgeMaintainer } from '../../../src/agent/knowledge/upkeep/maintainer.ts'
 import type { FinishedRun } from '../../../src/agent/knowledge/upkeep/signals.ts'
+import { claimSessionTurn } from '../../../src/agent/turn/session-turns.ts'
 import { setLlmCompleteBridge } from '../../../src/foundation/llm/llm-complete.ts'
 import { packMessageMeta } from '../../../src/foundation/messages/message-meta.ts'
 import type { TraceTool } from '../../../src/foundation/messages/run-events.ts'
@@ -240,6 +241,10 @@ test('a periodic run waits for an idle agent, sees no secret, archives only what
     await say('assistant', 'to a stranger')
   }
   expect(finish({}, letter)).toMatchObject({ reason: 'not_the_user' })
+  {
+    using _turn = claimSessionTurn(sessionId, { asker: { kind: 'peer', name: 'Eve' }, start() {} })
+    expect(finish({}, 'go on')).toMatchObject({ reason: 'not_the_user' })
+  }
   const other = await gateway.invokeRpc('memory.session_create', { workspacePath: '/of/another/project' })
   await say('user', 'their build needs bazel', undefined, other.id)
   agent.isBusy = true

@@ -3,6 +3,7 @@
 import { HOUR_MS } from '../../../foundation/base/durations.ts'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { getAgentLimits } from '../../../foundation/settings/agent-limits.ts'
+import { strangerIn } from '../../turn/session-turns.ts'
 import { watchForgotten } from '../forgotten.ts'
 import type { KnowledgeContext } from './context.ts'
 import { isUsersOwn } from './own-words.ts'
@@ -98,7 +99,8 @@ export function createKnowledgeMaintainer(deps: KnowledgeMaintainerDeps) {
   /** Returns at once, and never fails the run that calls it. */
   function afterAgentRun(run: FinishedRun): HandOff {
     if (!run.opts.sessionId) return refused('no_session')
-    if (!isUsersOwn(run.opts.userText)) return refused('not_the_user')
+    // A peer's task that goes on after a restart has only "go on" for its question.
+    if (!isUsersOwn(run.opts.userText) || strangerIn(run.opts.sessionId)) return refused('not_the_user')
     if (getSettings().mode === 'off') return refused('disabled')
     try {
       const handOff = takeRun(run)
