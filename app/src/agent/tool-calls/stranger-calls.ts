@@ -46,6 +46,10 @@ const HOST_CHANGES = ['use_workspace', 'connect', 'disconnect', 'port_forward']
 const SENSES: ReadonlySet<string> = new Set(['computer', 'camera', 'desktopCamera'])
 const WANTS_TO_SEE = '发来这条消息的人想看你的屏幕或摄像头的画面，需要你同意一次。'
 
+/** Each conversation has a browser of its own, with what the user has logged in to there. */
+const BROWSER: ReadonlySet<string> = new Set(['browser', 'browserAdvanced'])
+const WANTS_BROWSER = '发来这条消息的人想用这个对话的浏览器，你在其中登录过的网站也会打开，需要你同意一次。'
+
 const MCP_LOOKS = ['list', 'check_update']
 const WANTS_MCP_CHANGED = '发来这条消息的人想改动你的 MCP 服务，需要你同意一次。'
 
@@ -70,9 +74,10 @@ export function createStrangerCalls({ gateway, mcpManager, isPeersOwn }: Strange
   }
 
   /** The question for the user, who also sees who wants it. */
-  function questionFor(name: string, args: ToolArgs) {
+  function questionFor(name: string, args: ToolArgs, sessionId = '') {
     const { offered = '' } = factsOf(name)
     if (SENSES.has(offered)) return { reason: WANTS_TO_SEE, scope: `see:${offered}` }
+    if (BROWSER.has(offered)) return isPeersOwn(sessionId) ? null : { reason: WANTS_BROWSER, scope: 'browser' }
     const action = trimmed(args.action)
     // A launch is asked about in any turn.
     if (name !== 'mcp_manage' || MCP_LOOKS.includes(action) || mcpManager.describeLaunch(args)) return null
@@ -82,7 +87,7 @@ export function createStrangerCalls({ gateway, mcpManager, isPeersOwn }: Strange
 
   async function confirm(name: string, args: ToolArgs, { sessionId, signal }: ToolCallContext) {
     const mode = gateway.getSandboxMode()
-    const question = mode === 'danger-full-access' ? null : questionFor(name, args)
+    const question = mode === 'danger-full-access' ? null : questionFor(name, args, sessionId)
     if (!question) return null
     const declined = await gateway.sandboxGuard(
       { action: 'ask', category: 'dangerous', mode, ...question },

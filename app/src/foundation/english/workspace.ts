@@ -14,6 +14,8 @@ export const WORKSPACE_PHRASES: Phrases = {
     'The agent wants to add or enable an MCP server. It runs outside the sandbox, now and at every later start, so it needs your consent.',
   '发来这条消息的人想看你的屏幕或摄像头的画面，需要你同意一次。':
     'Whoever sent this message wants to see your screen or through your camera, which needs your consent.',
+  '发来这条消息的人想用这个对话的浏览器，你在其中登录过的网站也会打开，需要你同意一次。':
+    'Whoever sent this message wants to use the browser of this conversation, with the sites that you have logged in to there. That needs your consent.',
   '发来这条消息的人想改动你的 MCP 服务，需要你同意一次。':
     'Whoever sent this message wants your MCP servers changed, which needs your consent.',
   'git 以后会运行写在这里的命令，你自己用 git 时也会；需要你同意一次。':

@@ -181,10 +181,11 @@ test("a turn for a peer's letter begins, changes and ends nothing that is the us
 
   for (const [name, args] of [
     ['desktop_camera_look', {}],
+    ['browser_navigate', { url: 'https://mail.example' }],
     ['mcp_manage', { action: 'remove', id: 'crm' }],
   ] as const)
     expect(await call(name, args), name).toMatchObject({ errorCode: 'SANDBOX_DECLINED' })
-  expect(asked).toEqual(['desktop_camera_look ', 'mcp_manage remove crm'])
+  expect(asked).toEqual(['desktop_camera_look ', 'browser_navigate ', 'mcp_manage remove crm'])
 
   const peersJob = await startJob()
   expect(await call('host_proc', { action: 'list' })).toMatchObject({ count: 1, processes: [{ id: peersJob }] })
