@@ -4,7 +4,7 @@ import { $, setTextIfChanged } from '../../ui/dom.ts'
 import { t } from '../language.ts'
 import { renderLiveTrace } from '../trace/trace-sheet.ts'
 import { cleanAssistantContent } from './message-text.ts'
-import { renderLiveAnswer } from './messages.ts'
+import { renderLiveAnswer, waitingText } from './messages.ts'
 
 export interface Progress {
   trace?: readonly TraceEntry[]
@@ -22,12 +22,14 @@ const NOTHING_YET: LiveRun = { trace: [], answer: '', typing: false }
 
 /** Their request ids by session. A turn that was begun in the window has an empty one. */
 const tasks = new Map<string, string>()
+/** Off from the end of any task until another one is heard of or opened: what has ended can be followed up at once. */
+let isFollowing = false
 let stopping = false
 /** Of the newest event, by the computer's clock. */
 let heardAt = 0
 let live = NOTHING_YET
 
-export const isTaskRunning = () => tasks.size > 0
+export const isTaskRunning = () => isFollowing && tasks.size > 0
 export const isRunningIn = (sessionId: string) => tasks.has(sessionId)
 /** Another task of the session has it, and this one only waits. */
 export const isBehindOther = (sessionId: string, requestId: string) =>
@@ -60,6 +62,7 @@ export function setStopping(value: boolean) {
 
 export function noteTask(sessionId: string, requestId: string, isStopping = false) {
   tasks.set(sessionId, requestId)
+  isFollowing = true
   setStopping(isStopping)
 }
 
@@ -67,6 +70,7 @@ export function noteTask(sessionId: string, requestId: string, isStopping = fals
 export function showProgress({ trace, streamContent = '' }: Progress, typing = false) {
   const answer = cleanAssistantContent(streamContent) || live.answer
   live = { trace: trace?.length ? trace : live.trace, answer, typing }
+  isFollowing = true
   renderRunState()
   renderLiveAnswer(answer)
 }
@@ -78,6 +82,14 @@ export function forgetProgress() {
 
 export function forgetTask(sessionId: string, requestId = tasks.get(sessionId)) {
   if (tasks.get(sessionId) === requestId) tasks.delete(sessionId)
+}
+
+/** Others may go on. A message of this page that still waits keeps it from sending the next one. */
+export function noteEnd(requestId: string) {
+  const waiting = waitingText()
+  isFollowing = waiting !== null && waiting.requestId !== requestId
+  stopping = false
+  forgetProgress()
 }
 
 /** Those that go on are heard of again. */

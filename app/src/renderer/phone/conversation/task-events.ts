@@ -17,9 +17,9 @@ import {
   isBehindOther,
   isRunningIn,
   liveRun,
+  noteEnd,
   noteHeard,
   noteTask,
-  setStopping,
   showProgress,
 } from './run-state.ts'
 import {
@@ -80,10 +80,10 @@ function followRun(event: AgentServiceEvent, sessionId: string, viewing: boolean
   if (isFirstReport) catchUp()
 }
 
-function endRun({ type, summary, error, unfinished, unapplied }: AgentServiceEvent & { type: keyof typeof END_TEXTS }) {
+function endRun(event: AgentServiceEvent & { type: keyof typeof END_TEXTS }) {
+  const { type, requestId, summary, error, unfinished, unapplied } = event
   const text = unfinished ? 'task_unfinished' : unapplied ? 'task_unapplied' : END_TEXTS[type]
-  setStopping(false)
-  forgetProgress()
+  noteEnd(requestId)
   abandonLoad()
   catchUp()
   showToast(text === 'task_failed' ? `${t(text)}\n${error ?? ''}` : t(text))
