@@ -1,7 +1,7 @@
 // The planner's own questions to the model, each a single request, and what of a reply goes back to the core.
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import type { PlannerLlmBody } from '../../foundation/core-client/planner-protocol.ts'
-import { completeOnce, recordLlmUsage } from '../../foundation/llm/llm-complete.ts'
+import { completeOnce } from '../../foundation/llm/llm-complete.ts'
 import { type LlmReconnectWait, runWithLlmReconnectRetry } from '../../foundation/llm/llm-reconnect-retry.ts'
 import { buildLlmHeadersFromConfig } from '../../foundation/llm/llm-request.ts'
 import { estimateLlmRoundUsage } from '../../foundation/llm/llm-usage-stats.ts'
@@ -35,10 +35,7 @@ export async function fetchChatCompletion(run: PlannerRun, body: PlannerLlmBody)
     onWait: (wait) => announceWait(run, wait),
   })
   const usage = answer.usage ?? estimateLlmRoundUsage(body, answer)
-  if (usage) {
-    recordLlmUsage(usage, body.model)
-    run.addPlannerUsage(usage, body.model)
-  }
+  if (usage) run.addPlannerUsage(usage, body.model)
   return { content: answer.content, reasoning: answer.reasoning ?? '' }
 }
 

@@ -2,6 +2,7 @@
 import type { CoreEvent, CoreInvoke, LlmCompleteResult, LlmUsage } from '../core-client/core-protocol.ts'
 import { type AbortSignalLike, createAbortError, raceAbortable } from './llm-reconnect-retry.ts'
 import { buildLlmHeadersFromConfig, resolveLlmEndpoint } from './llm-request.ts'
+import { estimateLlmRoundUsage } from './llm-usage-stats.ts'
 
 const LLM_COMPLETE_METHOD = 'llm.complete'
 
@@ -37,6 +38,8 @@ export interface LlmCompleteOptions {
   timeoutMs?: number
   signal?: AbortSignalLike | null
   coreBridge?: Pick<LlmCompleteBridge, 'invoke'>
+  /** For a page, which reports the usage of its calls itself. */
+  reportsUsage?: boolean
 }
 
 let installedBridge: LlmCompleteBridge | null = null
@@ -77,9 +80,12 @@ export async function completeOnce(options: LlmCompleteOptions = {}): Promise<Ll
   )
   let aborted = false
   try {
-    return await raceAbortable(answer, signal, () => {
+    const result = await raceAbortable(answer, signal, () => {
       aborted = true
     })
+    const usage = options.reportsUsage ? null : (result.usage ?? estimateLlmRoundUsage(body, result))
+    if (usage) recordLlmUsage(usage, String(body.model || llm.model || ''))
+    return result
   } catch (error) {
     throw aborted ? createAbortError('已取消') : error
   }

@@ -89,7 +89,7 @@ async function runStreamChat(page: RequestingPage, request: StreamChatRequest): 
   try {
     const llm = { headers: request.headers ?? {} }
     const url = String(request.url ?? '')
-    const result = await completeOnce({ coreBridge, url, llm, body, stream: true, runId, signal })
+    const result = await completeOnce({ coreBridge, url, llm, body, stream: true, runId, signal, reportsUsage: true })
     send({ type: 'done', result })
     return { ok: true, result }
   } catch (error) {
@@ -116,7 +116,8 @@ async function runChatCompletion(request: ChatCompletionRequest): Promise<LlmAns
   try {
     const llm = { headers: request.headers ?? {} }
     const url = String(request.url ?? '')
-    return { ok: true, result: await completeOnce({ coreBridge, url, llm, body, signal: controller.signal }) }
+    const { signal } = controller
+    return { ok: true, result: await completeOnce({ coreBridge, url, llm, body, signal, reportsUsage: true }) }
   } catch (error) {
     const message = messageOf(error)
     return isAbortError(error)

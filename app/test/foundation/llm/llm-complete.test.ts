@@ -70,6 +70,21 @@ test('an abort ends the waiting at once; without one the bridge’s own failure 
   await expect(failing).rejects.toBe(refused)
 })
 
+test('the usage of each call is counted once: as reported, else estimated, and never for a page that counts itself', async () => {
+  const counted: unknown[] = []
+  setLlmUsageRecorder(({ total_tokens }, model) => counted.push([total_tokens, model]))
+  const answers = [{ content: 'hi', usage: { total_tokens: 9 } }, { content: 'hi' }, { usage: { total_tokens: 5 } }]
+  const coreBridge = bridgeThat(async () => answers.shift())
+  const options = { coreBridge, llm: { model: 'm' }, body: { messages: [{ role: 'user', content: 'hello' }] } }
+  await completeOnce(options)
+  await completeOnce(options)
+  await completeOnce({ ...options, reportsUsage: true })
+  expect(counted).toEqual([
+    [9, 'm'],
+    [expect.any(Number), 'm'],
+  ])
+})
+
 test('usage reaches the receiver and every listener, whatever one of them does', () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
   const seen: string[] = []
