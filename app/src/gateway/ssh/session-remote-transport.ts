@@ -20,7 +20,7 @@ import { tryAutoReconnectSsh } from '../../services/ssh/auto-reconnect.ts'
 import type { SshConnectionPool } from '../../services/ssh/ssh-connection-pool.ts'
 import type { SshCredentialsStore } from '../../services/ssh/ssh-logins.ts'
 import { repoRemotePathOf } from '../../services/worktree/remote/host-repo.ts'
-import { keepSessionInProject } from '../../services/worktree/remote/remote-worktree.ts'
+import { catchUpWithProject, keepSessionInProject } from '../../services/worktree/remote/remote-worktree.ts'
 import type { LocalGateway } from '../local-gateway.ts'
 import { ensureSessionWorktree, isWorktreeOf } from '../worktree/session-worktree.ts'
 import type { HostWait } from './host-wait.ts'
@@ -94,6 +94,15 @@ export function createSessionRemoteTransport(deps: SessionRemoteTransportDeps) {
     const ssh = sshPool.getConnectedManager(target)
     if (!ssh) return
     await keepSessionInProject(ssh, repoRemotePathOf(target.remotePath), sessionId).catch((error) =>
+      log(`session worktree: ${messageOf(error)}`),
+    )
+  }
+
+  /** In the window, the undo record of a turn begins with it. */
+  async function catchUp(sessionId: string, target: SshTarget) {
+    const ssh = sshPool.getConnectedManager(target)
+    if (!ssh) return
+    await catchUpWithProject(ssh, target.remotePath, sessionId).catch((error) =>
       log(`session worktree: ${messageOf(error)}`),
     )
   }
@@ -212,8 +221,10 @@ export function createSessionRemoteTransport(deps: SessionRemoteTransportDeps) {
     async function take(hold: Hold) {
       turnHolds.set(hold, sessionId)
       if (!(await connect(hold.target)) || !turnHolds.has(hold)) return
-      if (isWorktreeOf(sessionId, hold.target)) await withSessionWorktree(sessionId, hold.target)
-      else await keepInProject(sessionId, hold.target)
+      if (isWorktreeOf(sessionId, hold.target)) {
+        await withSessionWorktree(sessionId, hold.target)
+        await catchUp(sessionId, hold.target)
+      } else await keepInProject(sessionId, hold.target)
       // Until the daemon answers, the tools go over SFTP.
       ensureDaemon(hold.target).catch((error) => log(`session remote lease gateway: ${messageOf(error)}`))
       await acquire(hold)

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, vi } from 'vitest'
 import { createMainToolHandlers } from '../../../src/agent/main-tools/registry.ts'
 import { runMainTurn } from '../../../src/agent/turn/main-turn.ts'
-import { buildSshUri } from '../../../src/foundation/workspace/target.ts'
+import { buildSshUri, plainPathOf } from '../../../src/foundation/workspace/target.ts'
 import { createLocalGateway } from '../../../src/gateway/local-gateway.ts'
 import { bootWorkspaceRemoteRuntime } from '../../../src/main/workspace-remote-runtime.ts'
 import { getRemoteAgentClient } from '../../../src/services/remote/remote-agent-client.ts'
@@ -261,7 +261,7 @@ testSsh('a turn that began while its host was away does not work in the project 
   await using host = await startRemoteHost()
   const { gateway, sessionRemoteTransport: transport, ssh, trust } = await bootDesktop(host)
   const target = { ...host.targetOf('app'), host: 'box' }
-  const { root } = gitRepo({ 'a.txt': 'a', '.gitignore': '.env' }, target.remotePath)
+  const { root, commit } = gitRepo({ 'a.txt': 'a', '.gitignore': '.env' }, target.remotePath)
   const write = (runWorkspaceRoot: string, filePath = 'b.txt') =>
     gateway.invokeRpc('fs.write_file', { filePath, data: 'b', sessionId: 's', runWorkspaceRoot })
   await trust()
@@ -277,6 +277,14 @@ testSsh('a turn that began while its host was away does not work in the project 
   expect(await write(ownFolder, '.env')).toMatchObject({ copyNote: expect.stringContaining(root) })
   expect(ownFolder).toContain('/app/.zolvar/worktrees/')
   expect(existsSync(join(root, 'b.txt'))).toBe(false)
+
+  // One without a window, as that of a daily plan, finds there what the project has got since.
+  const folder = plainPathOf(ownFolder)
+  rmSync(join(folder, 'b.txt'))
+  commit('later', { 'c.txt': 'c' })
+  using hosts = transport.holdHostsForTurn('s')
+  await hosts.reach(ownFolder)
+  expect(readFileSync(join(folder, 'c.txt'), 'utf8')).toBe('c')
 })
 
 testSsh('a turn without a window connects its host, holds it to its end, and works in the folder itself', async () => {
