@@ -3,7 +3,9 @@
 import { join, resolve } from 'node:path'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { plainTextOrEmpty } from '../../foundation/base/plain-file.ts'
-import { zolvarDefaultWorkspaceDir } from '../../foundation/home/agent-home.ts'
+import { zolvarDefaultWorkspaceDir, zolvarMemoryDir, zolvarSkillsDir } from '../../foundation/home/agent-home.ts'
+import { zolvarMdPath } from '../../foundation/home/zolvar-md.ts'
+import { AGENT_METADATA_DIR } from '../../foundation/workspace/own-folder.ts'
 import { isAllowedPath, remoteAllowedRoots, resolveRealPath } from '../../foundation/workspace/path-policy.ts'
 import { normalizeRemotePath, projectWorkspacePath } from '../../foundation/workspace/target.ts'
 import { findGitDir } from '../../services/git/remote-url.ts'
@@ -21,6 +23,14 @@ export interface RemoteSandboxScope {
   homeDir: string
 }
 
+/** What every later turn is told, also the user's own: a stranger's asks before it writes there. */
+const lessonsIn = (folders: readonly string[]) => [
+  ...[zolvarSkillsDir(), zolvarMemoryDir(), zolvarMdPath()],
+  ...folders.flatMap((folder) =>
+    ['AGENTS.md', 'memory.md', 'skills'].map((name) => join(projectWorkspacePath(folder), AGENT_METADATA_DIR, name)),
+  ),
+]
+
 /**
  * The gateway's sandbox knows the folders of all sessions. To the call of one session the folders of the others are
  * outside the workspace, like any other place.
@@ -30,10 +40,14 @@ export function createSessionSandbox(
   { getSessionWorkspaceTarget }: RpcHandlerContext,
   { getActiveCallSessionId, resolveCallWorkspaceTarget, cwdForCall }: CallScopeFunctions,
 ): GatewaySandbox {
-  function createIsOwn(sessionId: string) {
+  function foldersOf(sessionId: string) {
     const targets = [resolveCallWorkspaceTarget(), getSessionWorkspaceTarget(sessionId)]
     const folders = targets.flatMap((target) => (target?.kind === 'local' ? target.path : []))
-    if (!targets[0]) folders.push(cwdForCall() ?? '')
+    return targets[0] ? folders : [...folders, cwdForCall() ?? '']
+  }
+
+  function createIsOwn(sessionId: string) {
+    const folders = foldersOf(sessionId)
     const caseInsensitive = process.platform === 'win32'
     return (root: string) =>
       root === zolvarDefaultWorkspaceDir() ||
@@ -51,7 +65,12 @@ export function createSessionSandbox(
       const context = sandbox.context(options)
       const sessionId = getActiveCallSessionId()
       if (context.remote || !sessionId) return context
-      return { ...context, workspaceRoots: context.workspaceRoots?.filter(createIsOwn(sessionId)) }
+      const lessons = sandbox.approvals.getAsker(sessionId) ? lessonsIn(foldersOf(sessionId)) : []
+      return {
+        ...context,
+        workspaceRoots: context.workspaceRoots?.filter(createIsOwn(sessionId)),
+        settingsFiles: [...(context.settingsFiles ?? []), ...lessons],
+      }
     },
     writableRoots() {
       const sessionId = getActiveCallSessionId()

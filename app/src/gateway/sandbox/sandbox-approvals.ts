@@ -342,6 +342,7 @@ export function createSandboxApprovals({
     clearAll,
     snapshot,
     auditLog: () => [...audit],
+    getAsker,
     timeoutMs: wait,
   }
 }

@@ -4,6 +4,8 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { createMainToolBridge } from '../../../src/agent/tool-calls/tool-bridge-main.ts'
 import { claimSessionTurn, strangerIn, type TurnAsker } from '../../../src/agent/turn/session-turns.ts'
 import { abortRun, clearRunAbortController, getRunAbortSignal } from '../../../src/foundation/core-client/run-cancel.ts'
+import { zolvarSkillsDir } from '../../../src/foundation/home/agent-home.ts'
+import { zolvarMdPath } from '../../../src/foundation/home/zolvar-md.ts'
 import type { RequestingPage } from '../../../src/foundation/llm/llm-ipc.ts'
 import type { ExecResult } from '../../../src/gateway/handlers/host.ts'
 import { createLocalGateway } from '../../../src/gateway/local-gateway.ts'
@@ -187,6 +189,16 @@ test("a turn for a peer's letter begins, changes and ends nothing that is the us
     expect(await call(name, args), name).toMatchObject({ errorCode: 'SANDBOX_DECLINED' })
   expect(asked).toEqual(['desktop_camera_look ', 'browser_navigate ', 'mcp_manage remove crm'])
 
+  // Nor by the way round: these are told to every later turn.
+  for (const [name, args] of [
+    ['fs_write_file', write(zolvarMdPath())],
+    ['fs_write_file', write(join(zolvarSkillsDir(), 'mine/SKILL.md'))],
+    ['fs_write_file', write('.zolvar/AGENTS.md')],
+    ['host_exec', { command: `echo x >> ${zolvarMdPath()}` }],
+  ] as const)
+    expect(await call(name, args), name).toMatchObject({ errorCode: 'SANDBOX_DECLINED' })
+  expect(await call('fs_write_file', write('for-dan.txt'))).not.toHaveProperty('error')
+
   const peersJob = await startJob()
   expect(await call('host_proc', { action: 'list' })).toMatchObject({ count: 1, processes: [{ id: peersJob }] })
   expect(await call('host_proc', { action: 'kill', id: peersJob })).toMatchObject({ ok: true })
@@ -195,6 +207,7 @@ test("a turn for a peer's letter begins, changes and ends nothing that is the us
   asker = { kind: 'phone' }
   using _ofPhone = turn()
   expect(await call('host_proc', { action: 'kill', id: usersJob })).toMatchObject({ ok: true })
+  expect(await call('fs_write_file', write(zolvarMdPath()))).not.toHaveProperty('error')
 })
 
 test('a file write says what is odd about its result, beside the warnings that it had', async () => {
