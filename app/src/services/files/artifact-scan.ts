@@ -3,7 +3,7 @@ import { readdir, stat } from 'node:fs/promises'
 import path from 'node:path'
 
 /** Dependencies, build output, version control and agent metadata. */
-const ARTIFACT_SKIP_DIRS: ReadonlySet<string> = new Set([
+export const ARTIFACT_SKIP_DIRS: ReadonlySet<string> = new Set([
   ...['.git', '.agents', '.codex', '.zolvar', 'node_modules', '__pycache__', '.venv', 'venv', '.next', '.nuxt'],
   ...['coverage', 'dist', 'build', 'out', 'release', 'target', 'vendor', 'win-unpacked'],
 ])

@@ -1,5 +1,7 @@
 // The copy in which a session works on an SSH host, so that sessions never write into each other's files.
-import { WORKTREES_DIR } from '../../../foundation/workspace/own-folder.ts'
+import { posix } from 'node:path'
+import { AGENT_METADATA_DIR, WORKTREES_DIR } from '../../../foundation/workspace/own-folder.ts'
+import { ARTIFACT_SKIP_DIRS } from '../../files/artifact-scan.ts'
 import { catchUp, type EnsureFailure, keepInProject, removeCopy } from '../agent-copy.ts'
 import { branchOf, isSessionKey, locateCopy, remoteWorktreeKey, SESSION_ROLE } from '../layout.ts'
 import { isLeftOut } from '../run-changes.ts'
@@ -84,9 +86,24 @@ export const noSessionPrune = (reason: SessionPrune['reason']): SessionPrune => 
   keptDirty: [],
 })
 
+const CACHE = /cache|\.(?:egg-info|pyc|tsbuildinfo)$/i
+
+/** Trained weights, data or a database, which git ignores: no branch holds them, and no build brings them back. */
+async function holdsResults(host: WorktreeHost, copyPath: string): Promise<boolean> {
+  const status = ['status', '--porcelain', '-z', '--ignored=matching']
+  const { ok, code, stdout } = await hostRepo(host, copyPath).run(status)
+  if (!ok) return code === null // without an answer it may; the files of a broken copy are archived
+  const ignored = stdout.split('\0').flatMap((line) => (line.startsWith('!! ') ? line.slice(3) : []))
+  const isResult = (path: string) => {
+    const name = posix.basename(path)
+    return !path.startsWith(`${AGENT_METADATA_DIR}/`) && !ARTIFACT_SKIP_DIRS.has(name) && !CACHE.test(name)
+  }
+  return ignored.some(isResult)
+}
+
 /**
- * Removes the copies of all other sessions that no computer has used for so long, unless they hold uncommitted changes.
- * No branch is deleted.
+ * Removes the copies of all other sessions that no computer has used for so long, unless they hold uncommitted changes
+ * or results that are nowhere else. No branch is deleted.
  */
 export async function pruneRemoteWorktrees(
   host: WorktreeHost,
@@ -97,8 +114,10 @@ export async function pruneRemoteWorktrees(
   const report = noSessionPrune(folders ? '' : 'WT_NOT_GIT')
   const others = folders?.filter((name) => isSessionKey(name) && !keepKeys.includes(name)) ?? []
   for (const key of await listIdle(repo, others, idleDays)) {
+    const copy = { repo, runId: key, roleId: SESSION_ROLE }
     // One that can't be looked into stays like one with changes.
-    const removal = await removeCopy({ repo, runId: key, roleId: SESSION_ROLE }).catch(() => null)
+    const isKept = await holdsResults(host, hostCopyPath(repoPath, copy)).catch(() => true)
+    const removal = isKept ? null : await removeCopy(copy).catch(() => null)
     report[removal?.removed ? 'pruned' : 'keptDirty'].push(key)
   }
   return report
