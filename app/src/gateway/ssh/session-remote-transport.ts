@@ -263,12 +263,20 @@ export function createSessionRemoteTransport(deps: SessionRemoteTransportDeps) {
     ensureInBackground(target, sessionId)
   }
 
+  /** Its files and its terminal show the project as it is now, unless a turn works there. */
+  async function ensureShown(target: SshTarget, sessionId: string) {
+    const folder = await withSessionWorktree(sessionId, target)
+    const busy = [...sessionLeases.values(), ...turnHolds.keys()].map((hold) => sshGatewayKey(hold.target))
+    if (!busy.includes(sshGatewayKey(folder))) await catchUp(sessionId, folder)
+    await ensureDaemon(folder)
+  }
+
   function ensureInBackground(target: SshTarget, sessionId: string) {
     const key = `${sessionId}|${sshGatewayKey(target)}`
     if (Date.now() - (viewEnsureInFlight.get(key)?.startedAt ?? 0) < VIEW_ENSURE_DEDUPE_MS) return
     const own = { startedAt: Date.now() }
     viewEnsureInFlight.set(key, own)
-    void ensureRemoteGatewayForTarget(target, sessionId)
+    void ensureShown(target, sessionId)
       .catch((error) => log(`session ssh remote gateway: ${messageOf(error)}`))
       .finally(() => viewEnsureInFlight.get(key) === own && viewEnsureInFlight.delete(key))
   }

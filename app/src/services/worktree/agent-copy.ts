@@ -95,11 +95,14 @@ const ENSURE = `${FORGET} ${IGNORE_COPIES} ${HIDE_OWN_FILES}
   note_use
   answer WT_CREATED "$base"`
 
-// In the middle of the user's rebase, HEAD is on no branch. `--no-overwrite-ignore`: what git ignores in the copy is nowhere else.
+// In the middle of the user's rebase, HEAD is on no branch. A copy that stands behind its base was put there on purpose.
+// `--no-overwrite-ignore`: what git ignores in the copy is nowhere else.
 const CATCH_UP = `
   [ $state = live ] && is_on_branch && quietly git symbolic-ref -q HEAD || exit 0
-  tip=$(git rev-parse HEAD) head=$(git -C "$wt" rev-parse HEAD)
+  find_base
+  tip=$(git rev-parse HEAD)
   [ "$tip" != "$head" ] && git merge-base --is-ancestor "$head" "$tip" && ! has_changes "$wt" || exit 0
+  git merge-base --is-ancestor "$base" "$head" || exit 0
   quietly git -C "$wt" merge --ff-only --no-overwrite-ignore "$tip" || exit 0
   printf %s "$tip" > "$admin/zolvar-base"`
 

@@ -282,9 +282,17 @@ testSsh('a turn that began while its host was away does not work in the project 
   const folder = plainPathOf(ownFolder)
   rmSync(join(folder, 'b.txt'))
   commit('later', { 'c.txt': 'c' })
-  using hosts = transport.holdHostsForTurn('s')
+  const hosts = transport.holdHostsForTurn('s')
   await hosts.reach(ownFolder)
   expect(readFileSync(join(folder, 'c.txt'), 'utf8')).toBe('c')
+
+  // And so does the user who looks at it, once no turn works there.
+  hosts[Symbol.dispose]()
+  await transport.setSessionRemoteLease('s', false, null)
+  commit('latest', { 'd.txt': 'd' })
+  gateway.setSessionWorkspaceContext('s', ownFolder)
+  await transport.applySessionRemoteTransport('s')
+  await until(() => existsSync(join(folder, 'd.txt'))).toBe(true)
 })
 
 testSsh('a turn without a window connects its host, holds it to its end, and works in the folder itself', async () => {

@@ -166,6 +166,8 @@ test('a turn begins with what the project has got since, unless the copy has wor
   expect(await begin('git commit -qam own')).toBe('applied\n')
   expect(await begin('git reset -q --hard HEAD^; git checkout -q --detach')).toBe('applied\n')
   expect(await begin('git checkout -q -')).toBe('newer\n')
+  expect(await begin('git reset -q --hard HEAD^')).toBe('applied\n')
+  await begin('git merge -q --ff-only main')
   runScript(repoPath, 'echo tracked > .env; git add -f .env')
   commit('in the way')
   expect(await begin('echo key > .env')).toBe('newer\nkey\n')

@@ -6,7 +6,7 @@ import { WORKTREES_DIR } from '../../../foundation/workspace/own-folder.ts'
 import { normalizeRemotePath, stripWorktreeSuffix } from '../../../foundation/workspace/target.ts'
 import { createGitTarget } from '../../git/git-target.ts'
 import type { SshSession } from '../../ssh/ssh-session-manager.ts'
-import { type EnsureOutcome, ensureCopy } from '../agent-copy.ts'
+import { catchUp, type EnsureOutcome, ensureCopy } from '../agent-copy.ts'
 import { askRepo, type Copy } from '../copy-script.ts'
 import { type CopyId, copyFolderOf, idProblem, locateCopy, USED_NOTE } from '../layout.ts'
 
@@ -44,6 +44,9 @@ const inOrder = createKeyedQueue()
 /** In turn: a second caller would take a copy that is just being made for one that was cut off, and remove it. */
 export const ensureHostCopy = (copy: Copy, baseRef = 'HEAD'): Promise<EnsureOutcome> =>
   inOrder(hostCopyPath(copy.repo.root, copy), () => ensureNow(copy, baseRef))
+
+/** In turn as well: the next turn begins on whole files. */
+export const catchUpHostCopy = (copy: Copy) => inOrder(hostCopyPath(copy.repo.root, copy), () => catchUp(copy))
 
 /** A folder that is not there is no repository; a host that does not answer is a failure. */
 async function ensureNow(copy: Copy, baseRef: string): Promise<EnsureOutcome> {

@@ -2,10 +2,11 @@
 import { posix } from 'node:path'
 import { AGENT_METADATA_DIR, WORKTREES_DIR } from '../../../foundation/workspace/own-folder.ts'
 import { ARTIFACT_SKIP_DIRS } from '../../files/artifact-scan.ts'
-import { catchUp, type EnsureFailure, keepInProject, removeCopy } from '../agent-copy.ts'
+import { type EnsureFailure, keepInProject, removeCopy } from '../agent-copy.ts'
 import { branchOf, isSessionKey, locateCopy, remoteWorktreeKey, SESSION_ROLE } from '../layout.ts'
 import { isLeftOut } from '../run-changes.ts'
 import {
+  catchUpHostCopy,
   ensureHostCopy,
   hostCopyPath,
   hostRepo,
@@ -55,7 +56,7 @@ export async function ensureRemoteWorktree(
 export async function catchUpWithProject(host: WorktreeHost, root: string, sessionId: string) {
   const repoPath = repoRemotePathOf(root)
   if (root === remoteWorktreePath(repoPath, sessionId))
-    await catchUp({ repo: hostRepo(host, repoPath), ...copyIdOf(sessionId) })
+    await catchUpHostCopy({ repo: hostRepo(host, repoPath), ...copyIdOf(sessionId) })
 }
 
 export const keepSessionInProject = (host: WorktreeHost, repoPath: string, sessionId: string) =>
