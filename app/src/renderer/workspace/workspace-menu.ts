@@ -2,6 +2,7 @@
 
 import { bridge } from '../core/bridge.ts'
 import { applySessionWorktreeChanges } from '../panes/ssh/session-worktree.ts'
+import { mayLeaveCopy } from '../sessions/host-copies.ts'
 import { $ } from '../ui/dom.ts'
 import { t } from '../ui/i18n.ts'
 import { bindPickerMenu } from '../ui/picker-menu.ts'
@@ -43,6 +44,7 @@ async function pickLocalWorkspace() {
 }
 
 async function switchWorkspace(dir: string | null) {
+  if (!(await mayLeaveCopy(dir))) return
   const result = await applyLocalWorkspacePath(dir)
   if (!result.ok) showAgentToast(t('workspace_switch_failed'), result.error, { variant: 'warn' })
 }

@@ -4,6 +4,7 @@ import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import type { DirEntry } from '../../../foundation/core-client/core-protocol.ts'
 import { normalizeRemotePath } from '../../../foundation/workspace/target.ts'
 import { bridge } from '../../core/bridge.ts'
+import { mayLeaveCopy } from '../../sessions/host-copies.ts'
 import { bindArrowKeys } from '../../ui/arrow-keys.ts'
 import { $ } from '../../ui/dom.ts'
 import { parentRemotePath } from '../../ui/format.ts'
@@ -132,7 +133,9 @@ async function confirmRemoteDir() {
   showError()
   button.disabled = true
   try {
-    await mode.use(typed ? mode.typedPath(typed) : remoteDirPath)
+    const path = typed ? mode.typedPath(typed) : remoteDirPath
+    if (!(await mayLeaveCopy(path))) return
+    await mode.use(path)
     if (listing === lastListing) card().close() // else the user has gone on to pick another folder
   } catch (error) {
     showError(messageOf(error))
