@@ -554,6 +554,7 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
   }
 
   const dataFolder = userDataPath ?? tmpdir()
+  const rollingBack = new Set<string>()
 
   /** Before anything changes, so that a rollback that is cut is told of. Answers those that were cut before. */
   async function beginRollback({ sessionId, turnId }: TurnIds, folders: AsideFolders): Promise<AsideFolders[]> {
@@ -561,6 +562,7 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
     const cut = record?.rollbacksBegun ?? []
     if (!state || !record) return cut
     record.rollbacksBegun = [...cut, folders]
+    rollingBack.add(record.sessionId)
     await store?.writeSessionNow(record.sessionId, state)
     await store?.markRollback(record.sessionId)
     return cut
@@ -572,6 +574,7 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
     record.rollbacksBegun = record.rollbacksBegun?.filter((begun) => begun !== folders)
     saveNow(record.sessionId, state)
     await store?.unmarkRollback(record.sessionId)
+    rollingBack.delete(record.sessionId)
   }
 
   /** Before the program ends: a turn can then be taken back after the next start. */
@@ -599,7 +602,7 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
     dataFolder,
     beginRollback,
     endRollback,
-    takeCutRollbacks: async () => (await store?.takeRollbackMarks()) ?? [],
+    takeCutRollbacks: async () => (await store?.takeRollbackMarks((id) => rollingBack.has(id))) ?? [],
     flush,
     getRecord,
     listRecords: (sessionId: unknown) => [...(stateOf(sessionId)?.records.values() ?? [])],

@@ -206,13 +206,17 @@ export function createTurnUndoStore(userDataPath: string) {
   const markRollback = (id: string) => writeFile(rollbackMark(id), id)
   const unmarkRollback = (id: string) => rm(rollbackMark(id), { force: true }).catch(() => {}) // then it is told once too often
 
-  /** The sessions whose rollback was cut, since they were last asked for. */
-  async function takeRollbackMarks(): Promise<string[]> {
+  /** The sessions whose rollback was cut, since they were last asked for. A page may ask in the middle of another one. */
+  async function takeRollbackMarks(isUnderWay: (id: string) => boolean): Promise<string[]> {
     const names = await readdir(dir).catch(() => [])
     const marks = names.filter((name) => name.endsWith(ROLLBACK_MARK_SUFFIX)).map((name) => join(dir, name))
-    const ids = await Promise.all(marks.map((mark) => readFile(mark, 'utf8').catch(() => '')))
-    await Promise.all(marks.map((mark) => rm(mark, { force: true }).catch(() => {}))) // then it is told once more
-    return ids.filter(Boolean)
+    const taken = marks.map(async (mark) => {
+      const id = await readFile(mark, 'utf8').catch(() => '')
+      if (isUnderWay(id)) return ''
+      await rm(mark, { force: true }).catch(() => {}) // then it is told once more
+      return id
+    })
+    return (await Promise.all(taken)).filter(Boolean)
   }
 
   return {

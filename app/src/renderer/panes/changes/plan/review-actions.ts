@@ -190,8 +190,8 @@ export async function dismissWorktreeReview() {
     const { changes, error } = await readRunChanges(row)
     const question = error ? t('review_dismiss_unread', error) : t('review_dismiss_confirm', changes.length)
     if ((changes.length || error) && !(await confirmDialog(question))) return
+    await giveUpResumeCheckpoint(row.runId, row.sessionId) // first: it must never outlast the work that it counts on
     const failure = await closeReview({ ...row, runId: row.runId }, DISCARD)
-    await giveUpResumeCheckpoint(row.runId, row.sessionId)
     reportKnowledgePlanOutcome(row.sessionId, 'skipped')
     showAgentToast(t('review_dismissed'), failure || t('review_dismissed_body'), { variant: 'warn' })
   }
