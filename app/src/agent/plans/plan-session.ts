@@ -1,5 +1,5 @@
 // A plan's chat session, in which every run is one turn: a user turn when it begins, an answer when it has ended.
-import { packMessageMeta } from '../../foundation/messages/message-meta.ts'
+import { packMessageMeta, unpackMessageMeta } from '../../foundation/messages/message-meta.ts'
 import type { AgentLimits } from '../../foundation/settings/agent-limits-schema.ts'
 import { projectWorkspacePath } from '../../foundation/workspace/target.ts'
 import type { GatewayCaller } from '../../gateway/methods.ts'
@@ -24,6 +24,11 @@ export type PlanTurnFacts = Partial<Pick<TurnAnswer, 'text' | 'trace' | 'traceRu
 
 export type PlanSessions = ReturnType<typeof createPlanSessions>
 
+const STOPPED_REPLY = '（计划已停止）'
+const FAILED_REPLY_START = '执行失败：'
+/** The newest of the session: somebody may have written there since. */
+const MESSAGES_SEARCHED = 10
+
 const planSessionTitle = ({ name }: PlanRecord) => `[计划] ${name}`
 
 /** The user turn, which is also the task that the model reads. */
@@ -44,8 +49,8 @@ function buildPlanRunUserText(plan: PlanRecord, at: Date, limits: AgentLimits): 
 
 export function assistantReplyText({ interrupted, aborted, ok, content, error }: PlanRunResult): string {
   if (interrupted) return `（本次运行被中断：${error}）`
-  if (aborted) return '（计划已停止）'
-  return ok ? (content ?? '') : `执行失败：${error || '未知错误'}`
+  if (aborted) return STOPPED_REPLY
+  return ok ? (content ?? '') : FAILED_REPLY_START + (error || '未知错误')
 }
 
 export function createPlanSessions({ gateway, plansStore, warn }: PlanSessionDeps) {
@@ -103,5 +108,19 @@ export function createPlanSessions({ gateway, plansStore, warn }: PlanSessionDep
     await touch(plan, sessionId)
   }
 
-  return { ensurePlanSession, workspaceOfRun, writeUserTurn, writeAnswer }
+  /** How a run has ended whose program ended just after it. Null for one that was cut off before its answer. */
+  async function readStoredResult({ id, runState }: PlanRecord): Promise<PlanRunResult | null> {
+    const { sessionId = '', startedAt = '' } = runState ?? {}
+    if (!sessionId) return null
+    const rows = await gateway.invokeRpc('memory.messages_recent', { sessionId, limit: MESSAGES_SEARCHED })
+    const answers = rows.filter(({ role }) => role === 'assistant').map(({ content }) => unpackMessageMeta(content))
+    const answer = answers.findLast(({ meta }) => meta?.planId === id && Number(meta.ts) >= Date.parse(startedAt))
+    if (!answer) return null
+    const { content } = answer
+    if (content.includes(STOPPED_REPLY)) return { ok: false, aborted: true, sessionId }
+    const failed = content.startsWith(FAILED_REPLY_START)
+    return failed ? { ok: false, error: content, sessionId } : { ok: true, summary: content, content, sessionId }
+  }
+
+  return { ensurePlanSession, workspaceOfRun, writeUserTurn, writeAnswer, readStoredResult }
 }

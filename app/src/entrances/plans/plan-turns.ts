@@ -202,6 +202,11 @@ export function createPlanTurns(deps: PlanTurnDeps) {
   }
 
   async function writeInterruption(plan: PlanRecord): Promise<PlanRunResult> {
+    const stored = await sessions.readStoredResult(plan)
+    if (stored) {
+      plansStore.endRun(plan.id)
+      return stored
+    }
     const sessionId = plan.runState?.sessionId || plan.deliver.sessionId
     const error = `应用在计划执行期间退出或重启（${plan.runState?.startedAt}）`
     const result = { ok: false, interrupted: true, error, sessionId }

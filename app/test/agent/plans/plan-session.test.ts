@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest'
+import { createPlanSessions } from '../../../src/agent/plans/plan-session.ts'
+import { createPlansStore } from '../../../src/agent/plans/plans-store.ts'
+import { startCoreGateway } from '../../fixtures/agent/core-gateway.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+
+test('a run whose program ended just after its answer has ended as that says, and only by an answer of its own', async () => {
+  const { gateway } = await startCoreGateway()
+  const plansStore = createPlansStore(tempDir(), () => {})
+  const sessions = createPlanSessions({ gateway, plansStore, warn() {} })
+  const { id, deliver } = await sessions.ensurePlanSession(plansStore.upsert({ name: 'p', prompt: 'go', trigger: 'idle' }))
+  const { sessionId } = deliver
+  for (const result of [
+    { ok: true, content: 'sent' },
+    { ok: false, error: 'no model' },
+    { ok: false, aborted: true },
+  ]) {
+    const plan = plansStore.beginRun(id, { runId: 'r', sessionId })!
+    expect(await sessions.readStoredResult(plan)).toBeNull()
+    await sessions.writeAnswer(plan, sessionId, result)
+    await gateway.invokeRpc('memory.message_append', { sessionId, role: 'user', content: 'thanks' })
+    const { ok, aborted } = result
+    expect(await sessions.readStoredResult(plan)).toMatchObject({ ok, sessionId, ...(aborted && { aborted }) })
+  }
+})
