@@ -22,6 +22,9 @@ const UNFINISHED = '（这一轮停下时任务还没有做完，回答可能不
 const REFUSED_REPLY = '（这条消息现在没能自动处理，已留在那边的会话里，等那边的人看到。）'
 const CUT_NOTE = '\n\n（回答太长，只传来了开头；全文在对方那台机器的会话里。）'
 
+/** Between two notes of what a turn has said so far. */
+const NOTE_PAUSE_MS = 1000
+
 const cutTo = (maxChars: number, reply: string) =>
   reply.length > maxChars ? reply.slice(0, Math.max(0, maxChars - CUT_NOTE.length)) + CUT_NOTE : reply
 
@@ -40,6 +43,7 @@ interface PeerTurnRequest {
 interface PendingPeerTurn extends PeerTurnRequest {
   replyId: string
   text: string
+  notePause?: NodeJS.Timeout
   /** Settles once its letter is in the session. */
   stored: PromiseWithResolvers<void>
   earlierStored: Promise<unknown>
@@ -86,15 +90,26 @@ export function createAutomaticTurns(
     return submission
   }
 
+  function noteSoFar(turn: PendingPeerTurn) {
+    const { replyId, text } = turn
+    replies.noteSoFar(replyId, cutTo(limits().peerMaxMessageChars / 2, text))
+    turn.notePause = setTimeout(() => {
+      turn.notePause = undefined
+      if (turn.text !== text) noteSoFar(turn)
+    }, NOTE_PAUSE_MS).unref()
+  }
+
   async function followTask(event: AgentServiceEvent) {
     // An executor may report before the submission has told us the task's id.
     if (!pendingTurns.has(event.requestId)) await Promise.allSettled(submissions)
     const turn = pendingTurns.get(event.requestId)
     if (!turn) return
     if (event.streamContent) turn.text = event.streamContent
+    if (event.streamContent && !turn.notePause) noteSoFar(turn)
     if (event.trace) turn.stored.resolve()
     if (event.type !== 'task.completed' && !BROKEN_OFF[event.type]) return
     pendingTurns.delete(event.requestId)
+    clearTimeout(turn.notePause)
     await (event.refused ? keepLetter(turn) : sendReply(turn, event))
   }
 

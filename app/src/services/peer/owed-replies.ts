@@ -70,6 +70,11 @@ export function createOwedReplies(
       held.add(reply.id)
       change(reply.id, { ...reply, text: CUT_OFF_REPLY, since: Date.now() })
     },
+    /** What the turn has said until now. Ends the program before the turn, the peer gets that, and need not ask for it all again. */
+    noteSoFar(id: string, text: string) {
+      const asked = held.has(id) && owed.find((reply) => reply.id === id)
+      if (asked) change(id, { ...asked, text: `${CUT_OFF_REPLY}\n\n${text}` })
+    },
     async pay(id: string, text: string) {
       const asked = owed.find((reply) => reply.id === id)
       if (!asked) return

@@ -221,10 +221,11 @@ test('an answer waits for who asked, and a turn that the end of its program cut 
   expect(ann.status().links).not.toHaveProperty(sessionId)
 
   const cutOff = await ask('and this?')
+  bob.service.progressTask({ ...cutOff, streamContent: 'this is done' })
   await ann.sendToPeer({ peer: 'bob', text: 'and that?' })
   await bob.setEnabled(false)
   await bob.setEnabled(true)
-  await until(async () => (await ann.stored()).at(-1)).toContain('对方的程序在回答途中退出了')
+  await until(async () => (await ann.stored()).at(-1)).toMatch(/对方的程序在回答途中退出了.*\n\nthis is done$/)
 
   bob.service.completeTask(cutOff)
   expect(bob.tasks, 'what waited').toEqual([])
