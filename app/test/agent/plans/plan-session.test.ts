@@ -8,7 +8,9 @@ test('a run whose program ended just after its answer has ended as that says, an
   const { gateway } = await startCoreGateway()
   const plansStore = createPlansStore(tempDir(), () => {})
   const sessions = createPlanSessions({ gateway, plansStore, warn() {} })
-  const { id, deliver } = await sessions.ensurePlanSession(plansStore.upsert({ name: 'p', prompt: 'go', trigger: 'idle' }))
+  const { id, deliver } = await sessions.ensurePlanSession(
+    plansStore.upsert({ name: 'p', prompt: 'go', trigger: 'idle' }),
+  )
   const { sessionId } = deliver
   for (const result of [
     { ok: true, content: 'sent' },
