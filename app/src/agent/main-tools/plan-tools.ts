@@ -1,5 +1,6 @@
 // The tools with which the model manages the user's plans. Each takes the way that the window takes for the same action.
 
+import { clipped } from '../../foundation/base/clipped.ts'
 import { codeOf, fieldsOf, listOf, messageOf, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { zolvarDefaultWorkspaceDir } from '../../foundation/home/agent-home.ts'
 import { type ChangeFields, changeReceipt, fingerprintJson } from '../../foundation/home/change-receipt.ts'
@@ -13,6 +14,7 @@ import { refusal } from './refusal.ts'
 
 const NO_STORE = '计划 API 不可用'
 const NO_SCHEDULER = '计划调度未就绪'
+const RUN_SUMMARY_CHARS = 300
 const UPDATED_FIELDS = ['name', 'prompt', 'rrule', 'onceAt', 'skillIds', 'todos', 'workspace']
 const LIMIT_FIX = '先用 plan_list 看现有计划：不再需要的 plan_delete，暂时不跑的先 plan_set_enabled(false)'
 
@@ -46,7 +48,11 @@ function summaryOf(plan: PlanRecord) {
     ...{ attempt, outcome, model, modelRoute, workspace },
     lastCheck: fact ? { command: fact.command, ok: fact.ok, exitCode: fact.exitCode, at: fact.at } : null,
     sessionId: plan.deliver.sessionId,
+    // Asked whether last night's backup went well, the model would take its time for a yes.
+    running: plan.runState !== null,
     lastRunAt: plan.lastRunAt,
+    lastRunOk: plan.lastRunOk,
+    lastRunSummary: clipped(plan.lastRunSummary, RUN_SUMMARY_CHARS),
   }
 }
 

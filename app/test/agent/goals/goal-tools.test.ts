@@ -90,7 +90,7 @@ test('a goal with more checks than facts are kept for finishes all the same', as
 })
 
 test('the model makes, changes, switches and deletes plans', async () => {
-  const { gateway, sessions, sessionId, workspacePath, call } = await startSession()
+  const { gateway, plansStore, sessions, sessionId, workspacePath, call } = await startSession()
   const copy = join(workspacePath, '.zolvar/worktrees/w')
   mkdirSync(copy, { recursive: true })
   await gateway.invokeRpc('memory.session_workspace_set', { sessionId, workspacePath: copy })
@@ -115,10 +115,11 @@ test('the model makes, changes, switches and deletes plans', async () => {
     })
   expect(await call('plan_cancel', { id })).toMatchObject({ ok: false, result: { error: '计划未在运行' } })
   await call('plan_set_enabled', { id, enabled: false })
+  plansStore.updateRunResult(plansStore.get(id)!, { ok: false, error: 'disk full' })
   const goal = await call('plan_create', { prompt: 'p', goal: { objective: 'o', checks: ['a', 'b'] } })
   expect(goal.message).toContain('验收检查 「a」、「b」。')
   expect((await call('plan_list')).plans).toMatchObject([
-    { id, enabled: false, sessionId, workspace: '' },
+    { id, enabled: false, sessionId, workspace: '', running: false, lastRunOk: false, lastRunSummary: 'disk full' },
     { goal: { checks: ['a', 'b'] }, workspace: workspacePath, sessionId: expect.not.stringContaining(sessionId) },
   ])
   const { note } = await call('plan_delete', { id })

@@ -67,7 +67,7 @@ export async function noteOnNewFile(host: WorktreeHost, root: string, file: stri
   const copy = locateCopy(root)
   if (!copy || !isSessionKey(copy.runId) || !(await isLeftOut(hostRepo(host, root), file))) return ''
   return (
-    '会话在项目的独立副本里工作。git 忽略这个文件，或者它在子模块里：它只在副本里，「应用改动」不会带上它，副本闲置后它也会消失。' +
+    '会话在项目的独立副本里工作。git 忽略这个文件，或者它在子模块里：它只在副本里，「应用改动」不会带上它。' +
     `请告诉用户：需要时在项目目录 ${copy.repoPath} 里自己建立它。`
   )
 }
