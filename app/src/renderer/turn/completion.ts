@@ -32,6 +32,8 @@ const END_TITLES = {
   unreviewed: { inView: 'turn_awaits_review', inBackground: 'turn_awaits_review' },
   /** Its goal asks for another turn, which begins only in view. */
   unreached: { inView: 'turn_goal_unreached', inBackground: 'turn_goal_left' },
+  /** Whoever waits for a task of his own must not take this for its end. */
+  letter: { inView: 'turn_letter_answered', inBackground: 'turn_letter_answered' },
   givenUp: { inView: 'turn_goal_given_up', inBackground: 'turn_goal_given_up' },
 } as const
 
@@ -93,15 +95,17 @@ export async function completeAgentRunAfterSuccess(turn: SendTurnState, result: 
     refreshContextProgress()
     const isDone = status === 'completed' && !awaitsReview
     const goal = isDone ? result.goal : null // of one that is reached there is nothing to be told
+    const isLetter = answersLetter(turn) // which is answered, whatever becomes of the user's goal
     if (messageId !== null) {
-      const end = goal ? (goal.cont ? 'unreached' : 'givenUp') : isDone || status === 'blocked' ? status : 'unreviewed'
+      const own = goal ? (goal.cont ? 'unreached' : 'givenUp') : isDone || status === 'blocked' ? status : 'unreviewed'
+      const end = isLetter && isDone && own !== 'givenUp' ? 'letter' : own
       const title = t(END_TITLES[end][isOnScreen ? 'inView' : 'inBackground'])
       void showTrayBalloon(title, replyPreviewText(reply), status === 'blocked' ? 'warn' : 'success')
     }
     if (planRun && completionGatePassed)
       await openWorktreeReviewAfterPlan(planRun.runId, sessionId, turn.turnMeta.undoTurnId ?? null)
     const { summary } = buildAgentStateSnapshot(record)
-    turn.notifyAgentServiceDone({ status: goal ? 'awaiting_user' : record.status, runId, summary, trace })
+    turn.notifyAgentServiceDone({ status: goal && !isLetter ? 'awaiting_user' : record.status, runId, summary, trace })
   } finally {
     // What the user has stopped goes on after his next word, not after another machine's.
     if (!answersLetter(turn)) clearComposerQueuePause(sessionId)

@@ -4,6 +4,7 @@ import type { Labels } from '../ui/i18n.ts'
 export const TURN_LABELS = {
   turn_done: ['任务已完成', 'Task done'],
   turn_blocked: ['任务未完成', 'Task not done'],
+  turn_letter_answered: ['已处理另一台机器的来信', 'A letter from another machine is answered'],
   turn_done_in_background: ['后台任务已完成', 'Background task done'],
   turn_blocked_in_background: ['后台任务未完成', 'Background task not done'],
   turn_stopping: ['正在停止', 'Stopping'],

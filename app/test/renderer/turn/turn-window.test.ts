@@ -493,9 +493,20 @@ test('tasks of the agent service run in the window, each when its session is fre
 
   // Whoever has set a goal from afar is not told after its first round that it is done.
   const start = { name: 'goal_start', args: { objective: 'all green' } }
-  script.push({ toolCalls: [start] }, { text: 'Begun.' }, { holdStart: NEVER })
+  const round = Promise.withResolvers<void>()
+  script.push({ toolCalls: [start] }, { text: 'Begun.' }, { text: 'Not yet.', holdStart: round.promise })
   ask({ submit: { text: 'until all is green' } })
   await until(() => ends().at(-1)).toMatchObject({ type: 'task.completed', summary: 'Begun.', unfinished: true })
+
+  // The goal is none of a peer's, whose letter is answered, and it goes on after that.
+  script.push({ text: 'For bob.' }, { holdStart: NEVER })
+  const letter = '【内网 Agent 来信 · bob】\n来源 peerId：peer_b\n\nhello'
+  ask({ submit: { text: letter, source: 'peer', sessionId: ends().at(-1)!.sessionId } })
+  await until(() => events.at(-1)).toMatchObject({ type: 'task.queued' })
+  round.resolve()
+  await until(() => ends().at(-1)).toMatchObject({ type: 'task.completed', summary: 'For bob.' })
+  expect(ends().at(-1)).not.toHaveProperty('unfinished')
+  await page.locator('.agent-toast', { hasText: '已处理另一台机器的来信' }).waitFor()
 })
 
 test('messages go only once the files are back, also after a crash, and what others wrote is shown where it lies', async () => {
