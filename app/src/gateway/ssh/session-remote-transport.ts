@@ -98,13 +98,18 @@ export function createSessionRemoteTransport(deps: SessionRemoteTransportDeps) {
     )
   }
 
-  /** In the window, the undo record of a turn begins with it. */
-  async function catchUp(sessionId: string, target: SshTarget) {
+  /**
+   * Unless somebody works there: a plan may do so in the copy of another session. In the window, the undo record of a turn
+   * begins with this.
+   */
+  async function catchUp(target: SshTarget, asker?: string) {
     const ssh = sshPool.getConnectedManager(target)
-    if (!ssh) return
-    await catchUpWithProject(ssh, target.remotePath, sessionId).catch((error) =>
-      log(`session worktree: ${messageOf(error)}`),
+    const holders = [...sessionLeases, ...[...turnHolds].map(([hold, sessionId]) => [sessionId, hold] as const)]
+    const isWorkedIn = holders.some(
+      ([id, hold]) => id !== asker && sshGatewayKey(hold.target) === sshGatewayKey(target),
     )
+    if (!ssh || isWorkedIn) return
+    await catchUpWithProject(ssh, target.remotePath).catch((error) => log(`session worktree: ${messageOf(error)}`))
   }
 
   /** False when the user has to connect by hand. */
@@ -221,10 +226,9 @@ export function createSessionRemoteTransport(deps: SessionRemoteTransportDeps) {
     async function take(hold: Hold) {
       turnHolds.set(hold, sessionId)
       if (!(await connect(hold.target)) || !turnHolds.has(hold)) return
-      if (isWorktreeOf(sessionId, hold.target)) {
-        await withSessionWorktree(sessionId, hold.target)
-        await catchUp(sessionId, hold.target)
-      } else await keepInProject(sessionId, hold.target)
+      if (isWorktreeOf(sessionId, hold.target)) await withSessionWorktree(sessionId, hold.target)
+      else await keepInProject(sessionId, hold.target)
+      await catchUp(hold.target, sessionId)
       // Until the daemon answers, the tools go over SFTP.
       ensureDaemon(hold.target).catch((error) => log(`session remote lease gateway: ${messageOf(error)}`))
       await acquire(hold)
@@ -263,11 +267,10 @@ export function createSessionRemoteTransport(deps: SessionRemoteTransportDeps) {
     ensureInBackground(target, sessionId)
   }
 
-  /** Its files and its terminal show the project as it is now, unless a turn works there. */
+  /** Its files and its terminal show the project as it is now. */
   async function ensureShown(target: SshTarget, sessionId: string) {
     const folder = await withSessionWorktree(sessionId, target)
-    const busy = [...sessionLeases.values(), ...turnHolds.keys()].map((hold) => sshGatewayKey(hold.target))
-    if (!busy.includes(sshGatewayKey(folder))) await catchUp(sessionId, folder)
+    await catchUp(folder)
     await ensureDaemon(folder)
   }
 

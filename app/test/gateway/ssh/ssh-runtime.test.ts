@@ -293,6 +293,15 @@ testSsh('a turn that began while its host was away does not work in the project 
   gateway.setSessionWorkspaceContext('s', ownFolder)
   await transport.applySessionRemoteTransport('s')
   await until(() => existsSync(join(folder, 'd.txt'))).toBe(true)
+
+  // A plan that follows the open conversation works in its copy, perhaps beside it.
+  for (const [name, isAtWork] of Object.entries({ 'e.txt': true, 'f.txt': false })) {
+    await transport.setSessionRemoteLease('s', isAtWork, isAtWork ? target : null)
+    commit(name, { [name]: '' })
+    using ofPlan = transport.holdHostsForTurn('plan')
+    await ofPlan.reach(ownFolder)
+    expect(existsSync(join(folder, name))).toBe(!isAtWork)
+  }
 })
 
 testSsh('a turn without a window connects its host, holds it to its end, and works in the folder itself', async () => {

@@ -8,11 +8,11 @@ import { isLeftOut } from '../run-changes.ts'
 import {
   catchUpHostCopy,
   ensureHostCopy,
+  hostCopyAt,
   hostCopyPath,
   hostRepo,
   listHostFolders,
   listIdle,
-  repoRemotePathOf,
   type WorktreeHost,
   withDetail,
 } from './host-repo.ts'
@@ -50,13 +50,13 @@ export async function ensureRemoteWorktree(
 }
 
 /**
- * When a turn of the session begins there: what the user has committed since, or applied from other sessions, would be
- * missing in it, and the agent would say that there is no such thing.
+ * When a turn begins in a session's copy: what the user has committed since, or applied from other sessions, would be
+ * missing in it, and the agent would say that there is no such thing. With a session only if the copy is its own.
  */
-export async function catchUpWithProject(host: WorktreeHost, root: string, sessionId: string) {
-  const repoPath = repoRemotePathOf(root)
-  if (root === remoteWorktreePath(repoPath, sessionId))
-    await catchUpHostCopy({ repo: hostRepo(host, repoPath), ...copyIdOf(sessionId) })
+export async function catchUpWithProject(host: WorktreeHost, root: string, sessionId?: string) {
+  const copy = hostCopyAt(host, root)
+  if (!copy || !isSessionKey(copy.runId)) return
+  if (sessionId === undefined || copy.runId === remoteWorktreeKey(sessionId)) await catchUpHostCopy(copy)
 }
 
 export const keepSessionInProject = (host: WorktreeHost, repoPath: string, sessionId: string) =>
