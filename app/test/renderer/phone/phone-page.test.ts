@@ -269,6 +269,34 @@ test('a phone stops what it shows: a task that goes on at the desk, and not the 
   await page.tap('#stop')
   await answered(app.page, 'The next one')
   await app.model.requests[ROUNDS + 1]!.hungUp
+
+  // It sends before it hears that another one has begun. What the user takes back then is his own message.
+  await shows('#send')
+  const [busy, begun] = [Promise.withResolvers(), Promise.withResolvers()]
+  await page.route('**/begun', async (route) => {
+    busy.resolve(null)
+    await begun.promise
+    await route.fulfill()
+  })
+  await page.fill('#input', 'Delete it')
+  const sent = page.evaluate(`{
+    const wait = new XMLHttpRequest()
+    wait.open('GET', '/begun', false)
+    wait.send()
+    document.querySelector('#send').click()
+  }`)
+  await busy.promise
+  const first = { ...submission, params: { text: 'Once more for ever', sessionId } }
+  other.socket.send(JSON.stringify(first))
+  await until(() => other.heard.join()).toContain(`Never ends ${ROUNDS + 3}`)
+  begun.resolve(null)
+  await sent
+  await shows('.msg.user', 'Delete it')
+  await shows('.msg-answer-pending', `Never ends ${ROUNDS + 3}`)
+  await page.tap('#stop')
+  await until(() => page.inputValue('#input')).toBe('Delete it')
+  await shows('#stop:enabled')
+  expect(await page.innerText('.msg-answer-pending')).toBe(`Never ends ${ROUNDS + 3}`)
   other.socket.close()
 })
 

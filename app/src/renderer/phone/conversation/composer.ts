@@ -11,6 +11,7 @@ import {
   isStoredIn,
   newestMessageAt,
   noteWaiting,
+  renderWaiting,
   type SentText,
   waitingText,
 } from './messages.ts'
@@ -137,6 +138,7 @@ async function sendTask() {
     noteWaiting(requestId === newestBegun ? null : { text, sessionId, after: submission.after, requestId })
     keepDraft()
     showSession(sessionId)
+    if (!message.isConnected) renderWaiting(sessionId) // the list was drawn anew meanwhile
     if (!isRunningIn(sessionId)) await refreshSessions().catch(() => {}) // it has ended meanwhile, and stored the message
   } catch (error) {
     message.remove()
@@ -159,6 +161,7 @@ async function stopTask() {
     const { error } = await call('task.stop', task)
     if (!error) return
     forgetTask(task.sessionId, task.requestId) // its end was missed, else it is found running again
+    await takeBackText((requestId) => requestId === task.requestId).catch(() => {})
     await refreshSessions().catch(() => {})
     throw new Error(error)
   } catch (error) {

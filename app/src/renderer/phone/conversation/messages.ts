@@ -84,6 +84,11 @@ export function appendOptimisticUserMessage(text: string) {
   return message
 }
 
+/** Behind the stored ones. */
+export function renderWaiting(sessionId: string) {
+  if (waiting?.sessionId === sessionId && !isStoredIn(rows ?? [], waiting)) appendOptimisticUserMessage(waiting.text)
+}
+
 export function renderLiveAnswer(answer: string) {
   if (!liveMessage()) {
     const parts = messageParts('agent', html`<div class="msg-answer msg-answer-pending"></div>`)

@@ -40,8 +40,13 @@ export const noteHeard = (at: number) => {
   heardAt = Math.max(heardAt, at)
 }
 
-/** That of the session in view, else the only one. Null when only the user knows which of several he means. */
+/**
+ * Of the session in view first the message of this page that still waits there: whoever takes that back does not mean the
+ * turn before it. Elsewhere the only one. Null when only the user knows which of several he means.
+ */
 export function taskToStop(shownSessionId: string) {
+  const waiting = waitingText()
+  if (waiting?.sessionId === shownSessionId) return { sessionId: shownSessionId, requestId: waiting.requestId, heardAt }
   if (tasks.size > 1 && !tasks.has(shownSessionId)) return null
   const sessionId = tasks.has(shownSessionId) ? shownSessionId : ([...tasks.keys()][0] ?? '')
   return { sessionId, requestId: tasks.get(sessionId), heardAt }

@@ -10,7 +10,7 @@ import { shortTime, t } from '../language.ts'
 import { type AnswerOf, call } from '../link/connection.ts'
 import { attachHistoricalTraces } from '../trace/stored-traces.ts'
 import { ttsStop } from '../voice/read-aloud.ts'
-import { appendOptimisticUserMessage, clearMessages, isStoredIn, renderMessages, waitingText } from './messages.ts'
+import { clearMessages, renderMessages, renderWaiting } from './messages.ts'
 import { forgetProgress, isRunningIn, liveRun, noteHeard, noteTask, showProgress } from './run-state.ts'
 
 const SESSIONS_LIMIT = 50
@@ -91,8 +91,7 @@ async function loadMessages({ fromTop = false } = {}) {
   if (overtaken.aborted) return
   if (fromTop) messagesFollower.setFollowing(false)
   renderMessages(rows)
-  const waiting = waitingText()
-  if (waiting?.sessionId === sessionId && !isStoredIn(rows, waiting)) appendOptimisticUserMessage(waiting.text)
+  renderWaiting(sessionId)
   if (isRunningIn(sessionId)) showProgress({})
   if (sessionId) await readLiveTrace(sessionId, overtaken)
   void attachHistoricalTraces(rows, overtaken)

@@ -20,6 +20,7 @@ import {
   noteEnd,
   noteHeard,
   noteTask,
+  setStopping,
   showProgress,
 } from './run-state.ts'
 import {
@@ -117,7 +118,10 @@ export function handleEvent(event: PhoneEvent) {
     case 'task.completed':
     case 'task.stopped':
     case 'task.failed':
-      if (isBehindOther(sessionId, event.requestId)) return scheduleSessionListRefresh() // what is in view goes on
+      if (isBehindOther(sessionId, event.requestId)) {
+        setStopping(false) // what is in view goes on
+        return catchUp()
+      }
       forgetTask(sessionId)
       if (isRunningIn(shownSessionId())) return scheduleSessionListRefresh() // "completed" would be taken for the task in view
       if (event.type === 'task.completed' && viewing) autoRead(liveRun().answer)
