@@ -80,10 +80,12 @@ const REMOTE_LINES = `远程可读写范围：\`$HOME\`（含其中的 \`.zolvar
 function copyLineOf(workspacePath: string): string {
   const project = isInAgentCopy(workspacePath) ? parseWorkspaceInput(projectWorkspacePath(workspacePath)) : null
   if (project?.kind !== 'ssh') return ''
+  const folder = shellQuoteSingle(project.remotePath)
   return (
-    `会话在项目 ${project.remotePath} 的独立副本里工作，用户「应用改动」后才进入项目。副本只含提交过的文件：git 忽略的（如 .env、依赖、构建产物）不在其中，` +
+    `会话在项目 ${project.remotePath} 的独立副本里工作，用户「应用改动」后才进入项目。副本只含提交过的内容：用户在项目目录里还没提交的修改，以及 git 忽略的文件（如 .env、依赖、构建产物）不在其中，` +
     '子模块是空目录。副本里没有不等于项目里没有：需要时用 host_exec 查看项目目录里的原件，不要改写它。' +
-    `副本里还有未应用的改动时，之后提交到项目的内容（用户的，或别的会话应用的）不会自动进来：用 \`git log HEAD..$(git -C ${shellQuoteSingle(project.remotePath)} rev-parse HEAD)\` 查看，需要时 git merge 那个提交。`
+    `用户说起他刚改的文件时，先用 \`git -C ${folder} diff HEAD\` 看。` +
+    `副本里还有未应用的改动时，之后提交到项目的内容（用户的，或别的会话应用的）不会自动进来：用 \`git log HEAD..$(git -C ${folder} rev-parse HEAD)\` 查看，需要时 git merge 那个提交。`
   )
 }
 
