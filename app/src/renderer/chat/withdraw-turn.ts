@@ -107,7 +107,7 @@ export async function withdrawUserTurn(msgIndex: number) {
     })
     if (sessionId === currentSessionId) focusChatInput()
     void refreshHistoryList()
-    void takeBackPlans(sessionId, undoTurnIds).then(() => tryDetectResumeCheckpoint(sessionId))
+    void takeBackPlans(sessionId, undoTurnIds, !obstacle).then(() => tryDetectResumeCheckpoint(sessionId))
   } catch (error) {
     console.error('withdraw failed', error)
     showAgentToast(t('withdraw_restore_failed'), messageOf(error), { variant: 'error' })

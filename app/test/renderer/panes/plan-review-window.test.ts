@@ -165,6 +165,7 @@ test('a plan waits for its review behind later messages and plans, a restart, an
   await app.page.locator('.msg-turn').last().hover()
   await app.page.locator('[data-action=withdraw]').last().click()
   await until(() => existsSync(join(root, 'a2.txt'))).toBe(false)
+  await app.page.locator('#changes-applied-bar').waitFor({ state: 'hidden' })
 })
 
 test('an apply that came only halfway before the program ended is told of at the next start, and can go back', async () => {

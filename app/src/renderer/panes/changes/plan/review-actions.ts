@@ -199,9 +199,10 @@ export async function dismissWorktreeReview() {
 }
 
 /** With its turn a plan goes too, whether it waits for review or could go on. Its work stays on its branches. */
-export async function takeBackPlans(sessionId: string, undoTurnIds: readonly string[]) {
+export async function takeBackPlans(sessionId: string, undoTurnIds: readonly string[], filesAreBack: boolean) {
   const listed = await bridge.agentCheckpointList?.(undefined, sessionId).catch(() => null)
   const row = getPendingWorktreeApply(sessionId)
+  if (filesAreBack && undoTurnIds.includes(lastApplyOf(sessionId)?.undoTurnId ?? '')) forgetLastApply(sessionId)
   for (const { runId, undoTurnId } of [...(row ? [row] : []), ...(listed?.items ?? [])]) {
     if (!runId || !undoTurnId || !undoTurnIds.includes(undoTurnId)) continue
     await bridge.agentCheckpointDelete?.(runId)
