@@ -219,7 +219,7 @@ test('a phone that was away, or whose window was loaded anew, learns what became
   await page.tap('#stop')
   await shows('#voice-toast', '有多个任务在执行')
   quick.resolve(null)
-  await shows('#voice-toast', '任务完成')
+  await shows('#voice-toast', /(测试会话|A quick one)\s+任务完成/)
   await shows('#send')
   await open('Hello')
   await shows('.msg-answer-pending', 'Goes on')

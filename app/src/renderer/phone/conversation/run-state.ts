@@ -30,6 +30,7 @@ let heardAt = 0
 let live = NOTHING_YET
 
 export const isTaskRunning = () => isFollowing && tasks.size > 0
+export const doOthersGoOn = () => tasks.size > 0
 export const isRunningIn = (sessionId: string) => tasks.has(sessionId)
 /** Another task of the session has it, and this one only waits. */
 export const isBehindOther = (sessionId: string, requestId: string) =>

@@ -29,6 +29,13 @@ export const shownSessionId = () => activeSessionId
 
 const titleOf = ({ title, preview }: SessionRow) => title || titleFromPreview(preview) || t('conversation')
 
+/** Empty for one that is not in the list yet. */
+export const titleOfSession = (sessionId: string) =>
+  sessions
+    .filter(({ id }) => id === sessionId)
+    .map(titleOf)
+    .join()
+
 const entryHtml = (session: SessionRow) => html`
   <button type="button" class="session ${session.id === activeSessionId && 'active'}" value="${session.id}">
     <strong>${titleOf(session)}</strong>

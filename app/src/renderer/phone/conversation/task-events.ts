@@ -11,6 +11,7 @@ import { dropArrivedText, hasDraft, noteBegun, noteReceived, takeBackText } from
 import { cleanAssistantContent } from './message-text.ts'
 import { renderMessages } from './messages.ts'
 import {
+  doOthersGoOn,
   forgetProgress,
   forgetTask,
   forgetTasks,
@@ -30,6 +31,7 @@ import {
   scheduleSessionListRefresh,
   shownSessionId,
   showSession,
+  titleOfSession,
 } from './sessions.ts'
 
 const END_TEXTS = {
@@ -87,7 +89,8 @@ function endRun(event: AgentServiceEvent & { type: keyof typeof END_TEXTS }) {
   noteEnd(requestId)
   abandonLoad()
   catchUp()
-  showToast(text === 'task_failed' ? `${t(text)}\n${error ?? ''}` : t(text))
+  const which = doOthersGoOn() ? titleOfSession(event.sessionId ?? '') : '' // else it passes for the end of another one
+  showToast([which, t(text), text === 'task_failed' && error].filter(Boolean).join('\n'))
   notify(t(type === 'task.completed' ? text : 'app_title'), cleanAssistantContent(summary || error || ''))
 }
 
