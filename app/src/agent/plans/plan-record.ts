@@ -72,7 +72,7 @@ export interface PlanRunResult {
   outcome?: GoalOutcome | null
   /** The user stopped it. */
   aborted?: boolean
-  /** It came to the limit of a turn: what it has answered is no result. */
+  /** It came to the limit of a turn, or did not reach its host to the last: what it has answered is no result. */
   cutOff?: boolean
   /** The program ended before it did. */
   interrupted?: boolean

@@ -74,14 +74,19 @@ export async function runPlanAgentLoop(ctx: PlanRunContext, plan: PlanRecord): P
   if (!ctx.coreBridge?.isReady()) throw new Error(`Agent 需要 zolvar-core 就绪（请运行 ${CORE_BUILD_COMMAND} 并重启）`)
   const turnModel = resolvePlanModel(userData, plan)
   const facts = { modelId: turnModel.llmModel, mutatingToolCalls: 0 }
+  let isHostAway = false
   const turn: TurnContext = {
     ...ctx,
     route: plan.modelRoute || undefined,
     runSource: 'plan',
     ...(plan.trigger === 'goal' && { planId: plan.id, extraTools: GOAL_TOOLS }),
     async postTool(name, _args, result) {
-      if (factsOf(name).changes === 'computer' && isGiven(result) && fieldsOf(result).ok !== false)
-        facts.mutatingToolCalls++
+      const { ok, errorCode } = fieldsOf(result)
+      if (errorCode === 'SSH_NOT_CONNECTED') isHostAway = true
+      if (!isGiven(result) || ok === false) return
+      const isChange = factsOf(name).changes === 'computer'
+      if (isChange) facts.mutatingToolCalls++
+      if (isChange || name.startsWith('fs_')) isHostAway = false // it has come back
     },
   }
   const played = await playTurn(turn, { turnModel, userText, buildMessages: () => buildPlanMessages(ctx, plan) })
@@ -89,7 +94,13 @@ export async function runPlanAgentLoop(ctx: PlanRunContext, plan: PlanRecord): P
   const { reply: content, trace, stopReason } = played
   appendPlanLog(userData, plan, content)
   return {
-    result: { ok: true, cutOff: stopReason !== null, content, summary: summaryOf(content, trace), ...facts },
+    result: {
+      ok: true,
+      cutOff: stopReason !== null || isHostAway,
+      content,
+      summary: summaryOf(content, trace),
+      ...facts,
+    },
     trace,
     ...(stopReason && { status: 'stopped' }),
   }

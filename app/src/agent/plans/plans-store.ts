@@ -33,7 +33,7 @@ function recordOfRuns(stored: PlanRecord) {
 function resultOfRun(plan: PlanRecord, ran: PlanRecord, { ok, cutOff, outcome, summary, error }: PlanRunResult) {
   const lastRunOk = outcome === undefined ? ok && !cutOff : outcome === 'complete'
   const runsOnce = plan.onceAt ? plan.onceAt === ran.onceAt : plan.trigger === 'idle'
-  const isUsedUp = (runsOnce && ok) || (isCountLimited(plan) && nextRun(plan) === null)
+  const isUsedUp = (runsOnce && lastRunOk) || (isCountLimited(plan) && nextRun(plan) === null)
   return { lastRunAt: nowIso(), lastRunOk, lastRunSummary: summary || error || '', enabled: plan.enabled && !isUsedUp }
 }
 

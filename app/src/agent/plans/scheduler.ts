@@ -69,7 +69,7 @@ export function createPlansScheduler(deps: PlansSchedulerDeps) {
       let isOk = false
       const play = async () => {
         const result = await runPlan(plan)
-        isOk = result.ok
+        isOk = result.ok && !result.cutOff
         return result
       }
       run = play().finally(() => {

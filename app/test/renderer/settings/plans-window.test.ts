@@ -258,12 +258,20 @@ test('a goal whose objective changes during a round goes on with the new one', a
   await noticed('目标未完成，已停下')
 })
 
-test('a plan that comes to the limit of a turn does not pass for done', async () => {
+test('a plan that could not do its work does not pass for done', async () => {
   const step = { text: '接着备份', toolCalls: [{ name: 'host_exec', args: { command: 'echo x >> log' } }] }
-  const app = await startDesktop(() => step, { settings: { agentMaxRounds: 15 } })
+  let script: ScriptedAnswer[] = []
+  const app = await startDesktop(() => script.shift() ?? step, { settings: { agentMaxRounds: 15 } })
   const { page } = app
   await page.evaluate(`zolvia.plansSave({ name: '备份', prompt: 'x', rrule: 'FREQ=DAILY' })`)
   await page.evaluate('zolvia.plansList().then(([plan]) => zolvia.plansRunNow(plan.id))')
   await page.getByText('计划没做完就停下了 · 备份', { exact: true }).waitFor()
   expect(storedPlans(app)).toMatchObject([{ enabled: true, lastRunOk: false }])
+
+  // Nor does one whose host was away all the time, whatever the model makes of it.
+  script = [step, { text: '连不上主机' }]
+  const away = { name: '远程备份', prompt: 'x', trigger: 'idle', workspace: 'ssh://ann@127.0.0.1:1/srv' }
+  await page.evaluate(`zolvia.plansSave(${JSON.stringify(away)}).then(({ plan }) => zolvia.plansRunNow(plan.id))`)
+  await page.getByText('计划没做完就停下了 · 远程备份', { exact: true }).waitFor()
+  expect(storedPlans(app)[1]).toMatchObject({ enabled: true, lastRunOk: false }) // it is tried again
 })
