@@ -10,6 +10,7 @@ import { takeSessionTurn } from '../../agent/turn/session-turns.ts'
 import { keepTurnProgress } from '../../agent/turn/stored-answer.ts'
 import { createTurnReport, type TurnReport } from '../../agent/turn/turn-report.ts'
 import type { RunningPlan } from '../../bridge/channels/plans.ts'
+import { HOUR_MS } from '../../foundation/base/durations.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import type { AgentRunEvent, TraceEntry } from '../../foundation/messages/run-events.ts'
 import { type AgentLimits, getAgentLimits } from '../../foundation/settings/agent-limits.ts'
@@ -38,6 +39,8 @@ const seconds = (ms: number) => Math.round(ms / 1000)
 export function createPlanTurns(deps: PlanTurnDeps) {
   const { userData, log, gateway, plansStore, sessions } = deps
   const runningPlans = new Map<string, Run>()
+  /** Of goals: the rounds in a row that a model or a host has refused. */
+  const refusals = new Map<string, number>()
 
   /** The session list shows only sessions with messages, so the user turn is stored before the run is announced. */
   async function openTurn(given: PlanRecord, run: Run, limits: AgentLimits) {
@@ -95,13 +98,22 @@ export function createPlanTurns(deps: PlanTurnDeps) {
     }
   }
 
-  /** Every end of a goal switches its plan off. */
-  function continueOrStopGoal(plan: PlanRecord, { aborted, ok }: PlanRunResult, limits: AgentLimits) {
-    const decision = aborted ? STOPPED_BY_USER : decideContinuation(plan, limits, !ok)
+  /**
+   * Every end of a goal switches its plan off. Each refusal in a row doubles the wait, or one short night without the
+   * host would use up all the rounds.
+   */
+  function continueOrStopGoal(plan: PlanRecord, result: PlanRunResult, limits: AgentLimits) {
+    const { aborted, ok, cutOff, mutatingToolCalls } = result
+    const isRefused = !ok || (cutOff === true && !mutatingToolCalls)
+    const before = refusals.get(plan.id) ?? 0
+    refusals.set(plan.id, isRefused ? before + 1 : 0)
+    const decision = aborted ? STOPPED_BY_USER : decideContinuation(plan, limits, isRefused)
     if (decision.cont) {
-      plansStore.scheduleNextAttempt(plan.id, decision.delayMs)
-      return decision
+      const delayMs = Math.min(decision.delayMs * 2 ** before, Math.max(decision.delayMs, HOUR_MS))
+      plansStore.scheduleNextAttempt(plan.id, delayMs)
+      return { ...decision, delayMs }
     }
+    refusals.delete(plan.id)
     plansStore.setEnabled(plan.id, false)
     const pruned = decision.stop === 'done' && plansStore.pruneFinishedGoals()
     if (pruned) log.info(`已清理较早的已完成目标型计划 ${pruned} 条`)

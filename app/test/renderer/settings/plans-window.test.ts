@@ -274,4 +274,16 @@ test('a plan that could not do its work does not pass for done', async () => {
   await page.evaluate(`zolvia.plansSave(${JSON.stringify(away)}).then(({ plan }) => zolvia.plansRunNow(plan.id))`)
   await page.getByText('计划没做完就停下了 · 远程备份', { exact: true }).waitFor()
   expect(storedPlans(app)[1]).toMatchObject({ enabled: true, lastRunOk: false }) // it is tried again
+
+  // A goal waits longer each time, so that its rounds last until the host is back.
+  const goal = { ...away, trigger: 'goal', goal: { objective: '备份好' } }
+  const { plan } = (await page.evaluate(`zolvia.plansSave(${JSON.stringify(goal)})`)) as { plan: PlanRecord }
+  const waits: number[] = []
+  for (let round = 0; round < 3; round++) {
+    script = [step, { text: '还是连不上' }]
+    await page.evaluate(`zolvia.plansRunNow('${plan.id}')`)
+    const { nextRunAt, lastRunAt } = storedPlans(app)[2]!
+    waits.push(Math.round((Date.parse(nextRunAt!) - Date.parse(lastRunAt!)) / 60_000))
+  }
+  expect(waits).toEqual([1, 2, 4])
 })
