@@ -26,6 +26,7 @@ import { resolveSpeechApiConfig, resolveTtsApiConfig } from '../foundation/setti
 import { loadModelSettings } from '../foundation/settings/model-settings.ts'
 import type { LocalGateway } from '../gateway/local-gateway.ts'
 import { bindSessionWorkspace } from '../gateway/session-workspace-bind.ts'
+import type { AskingPeer } from '../services/peer/letters.ts'
 
 const PREVIEW_MAX_CHARS = 120
 const REMEMBERED_SUBMISSIONS = 200
@@ -43,8 +44,8 @@ export interface AgentServiceTaskInput {
   workspacePath?: string
   title?: string
   source?: string
-  /** The peer. */
-  senderName?: string
+  /** Of a peer's letter. */
+  peer?: AskingPeer
   /** The sender's own. A submission that comes again, because its answer was lost on the way, starts no second task. */
   submissionId?: string
 }
@@ -166,6 +167,7 @@ export class AgentService extends EventEmitter<{ event: [AgentServiceEvent] }> {
   }
 
   async #submitNew(input: AgentServiceTaskInput): Promise<SubmittedTask> {
+    const { peer } = input
     const text = trimmed(input.text)
     if (!text) throw codedError('INVALID_TEXT', '任务内容不能为空')
     const execute = this.#executor
@@ -188,7 +190,7 @@ export class AgentService extends EventEmitter<{ event: [AgentServiceEvent] }> {
     this.#active.set(requestId, request)
     this.#emitEvent('task.queued', task, { preview })
     request.place = claimSessionTurn(sessionId, {
-      asker: { kind: task.source === 'peer' ? 'peer' : 'phone', name: input.senderName },
+      asker: task.source === 'peer' ? { kind: 'peer', name: peer?.name, sender: peer?.id } : { kind: 'phone' },
       group: requestId,
       start() {
         request.isHandedOver = true

@@ -7,6 +7,7 @@ import { fileNameOf } from '../../foundation/base/file-name.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { hasActiveRuns } from '../../foundation/core-client/run-cancel.ts'
 import { createAbortError } from '../../foundation/llm/llm-reconnect-retry.ts'
+import type { AskingPeer } from '../../services/peer/letters.ts'
 
 const LOCK_POLL_MS = 200
 
@@ -15,7 +16,7 @@ export interface TurnAsker {
   kind: 'user' | 'phone' | 'peer' | 'channel' | 'plan' | 'alive'
   /** The channel, the peer or the plan. */
   name?: string
-  /** The person in the channel's chat. */
+  /** The person in the channel's chat; the peer's id, for names are free to choose. */
   sender?: string
 }
 
@@ -154,7 +155,7 @@ export interface PageTurnRequest {
    */
   purpose?: 'queued' | 'resume' | 'recovery'
   /** Whose task goes on in it, after the page that had paused it was loaded anew. */
-  peerName?: string
+  peer?: AskingPeer
 }
 
 /** Its page may still take it up again. */
@@ -183,7 +184,7 @@ const pausedTurns = new Map<string, { turnId: string; page: AbortSignal; asker: 
  * it goes away.
  */
 export function beginPageTurn(
-  { sessionId, turnId, taskId, purpose, peerName }: PageTurnRequest,
+  { sessionId, turnId, taskId, purpose, peer }: PageTurnRequest,
   gone: AbortSignal,
   stop?: TurnClaim['stop'],
 ) {
@@ -192,7 +193,7 @@ export function beginPageTurn(
   let isRunning = false
   const resumed = purpose === 'resume' ? pausedTurns.get(sessionId) : undefined
   const ofTask = taskId ? askerOf(sessionId) : undefined // it may outlast its task, which has the session until then
-  const byRecord: TurnAsker = peerName ? { kind: 'peer', name: peerName } : { kind: 'user' }
+  const byRecord: TurnAsker = peer ? { kind: 'peer', name: peer.name, sender: peer.id } : { kind: 'user' }
   const asker = (resumed?.turnId === turnId ? resumed.asker : ofTask) ?? byRecord
   const turn = claimSessionTurn(sessionId, {
     asker,

@@ -73,8 +73,8 @@ export function createAutomaticTurns(
 
   async function submit(request: PeerTurnRequest) {
     const { letter: text, sessionId, env } = request
-    const senderName = env.from.name || env.from.peerId
-    const { requestId } = await agentService.submitTask({ text, sessionId, source: 'peer', senderName })
+    const peer = { name: env.from.name || env.from.peerId, id: request.peer.peerId }
+    const { requestId } = await agentService.submitTask({ text, sessionId, source: 'peer', peer })
     const earlierStored = Promise.all(turnsIn(sessionId).map(({ stored }) => stored.promise))
     const replyId = newMessageId()
     pendingTurns.set(requestId, { ...request, replyId, text: '', stored: Promise.withResolvers(), earlierStored })

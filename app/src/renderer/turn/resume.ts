@@ -34,7 +34,7 @@ async function resumeFromCheckpoint(sessionId: string) {
   let reason = t('turn_not_continued')
   try {
     // It is this machine's agent that goes on, also where the user's words go to a peer.
-    const own = { peerId: '', peerName: resumeFromRunId ? '' : askingPeer() }
+    const own = { peerId: '', peer: resumeFromRunId ? undefined : askingPeer() }
     if (await sendMessage(RESUME_TURN_LABEL, { sessionId, attachments: [], resumeFromRunId, ...own })) return
   } catch (error) {
     reason = messageOf(error)

@@ -1,6 +1,7 @@
 // The one way in which the page starts a turn, and the gate that refuses a send which cannot run.
 
 import { createTraceRunId } from '../../foundation/messages/run-events.ts'
+import type { AskingPeer } from '../../services/peer/letters.ts'
 import { appendBubble } from '../chat/bubbles/bubbles.ts'
 import { cleanupStaleSessionRun } from '../chat/live-run.ts'
 import { showSendNeedsModel } from '../chat/no-model-hint.ts'
@@ -52,7 +53,7 @@ export interface SendOptions {
   /** The planner run that the turn takes up again, in place of a new task. */
   resumeFromRunId?: string
   /** The peer whose paused task goes on. */
-  peerName?: string
+  peer?: AskingPeer
   /** The run that was reserved for it. */
   turnId?: string
   /** Its own when absent. */
@@ -147,10 +148,10 @@ function gateSendMessage(text: string, sessionId: string, fromQueue: boolean) {
 
 /** Closes what the session's last turn has left open, then shows and stores the user's side of the new one. */
 async function openTurn(text: string, sessionId: string, turnId: string, options: SendOptions) {
-  const { attachments, fromQueue = false, goalTurn, peerName } = options
+  const { attachments, fromQueue = false, goalTurn, peer } = options
   const taskId = options.agentServiceRequestId
   // First of all: the run that the ledger lists may be another window's.
-  if (!options.turnId && (await bridge.agentBeginTurn?.({ sessionId, turnId, taskId, peerName })) === false) {
+  if (!options.turnId && (await bridge.agentBeginTurn?.({ sessionId, turnId, taskId, peer })) === false) {
     options.onTaken?.()
     return { refusal: SESSION_BUSY }
   }

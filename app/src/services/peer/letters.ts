@@ -21,10 +21,16 @@ export function inboundText({ from, hops, text }: PeerEnvelope, roomTitle?: stri
 
 export const replyText = ({ from, text }: PeerEnvelope) => `【${from.name || from.peerId} 的回复】\n\n${text}`
 
-/** Whose letter the newest question is; '' for the user's own. What peers have answered meanwhile asks for nothing. */
-export function askingPeerIn(questions: readonly string[]): string {
+export interface AskingPeer {
+  name: string
+  id: string
+}
+
+/** Whose letter the newest question is, if not the user's own. What peers have answered meanwhile asks for nothing. */
+export function askingPeerIn(questions: readonly string[]): AskingPeer | undefined {
   const newest = questions.findLast((text) => !REPLY_HEAD.test(text)) ?? ''
-  return /^【内网 Agent 来信 · (.+?)(?:（自称：| · 房间「|】\n)/.exec(newest)?.[1] ?? ''
+  const head = /^【内网 Agent 来信 · (.+?)(?:（自称：.*| · 房间「.*)?】\n来源 peerId：(.*?)；/.exec(newest)
+  return head ? { name: head[1]!, id: head[2]! } : undefined
 }
 
 /** The peer's own words in a stored message; null for a message that came from no peer. */

@@ -92,7 +92,9 @@ test("a peer's task that was paused, and is continued at the desk, still works f
   endPageTurn({ turnId: 'long' })
 
   // A page that was loaded anew knows it only from the record.
-  expect(await beginPageTurn({ sessionId: 's', turnId: 'anew', peerName: 'dan' }, page.signal)).toBe(true)
-  expect(strangerIn('s')).toContain('dan')
+  expect(
+    await beginPageTurn({ sessionId: 's', turnId: 'anew', peer: { name: 'dan', id: 'peer_d' } }, page.signal),
+  ).toBe(true)
+  expect(strangerIn('s')).toContain('peer_d')
   endPageTurn({ turnId: 'anew' })
 })

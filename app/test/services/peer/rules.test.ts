@@ -172,5 +172,6 @@ test('a paused task is known for the peer whose letter began it, whatever was an
     [[letter, 'mine', answer], ''],
     [[], ''],
   ]
-  for (const [questions, name] of cases) expect(askingPeerIn(questions)).toBe(name)
+  for (const [questions, name] of cases)
+    expect(askingPeerIn(questions)).toEqual(name ? { name, id: 'peer_b' } : undefined)
 })
