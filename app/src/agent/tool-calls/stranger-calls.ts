@@ -8,7 +8,7 @@ import type { ToolSection } from '../catalog/tool-facts.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
 import type { ToolGateway } from '../main-tools/main-tool.ts'
 import { refusal } from '../main-tools/refusal.ts'
-import { strangerIn } from '../turn/session-turns.ts'
+import { askerOf, strangerIn } from '../turn/session-turns.ts'
 import type { ToolCallContext } from './tool-call.ts'
 
 const LEAD = '这一轮在处理别人发来的消息'
@@ -53,7 +53,7 @@ const WANTS_BROWSER = '发来这条消息的人想用这个对话的浏览器，
 const MCP_LOOKS = ['list', 'check_update']
 const WANTS_MCP_CHANGED = '发来这条消息的人想改动你的 MCP 服务，需要你同意一次。'
 
-/** Processes that go on after the turn: each with its session and with whom it was started for. */
+/** Processes that go on after the turn: each with its session and whom it was started for. */
 const jobs = new Set<string>()
 
 export interface StrangerCallDeps {
@@ -110,7 +110,9 @@ export function createStrangerCalls({ gateway, mcpManager, isPeersOwn }: Strange
     const reason = reasonAgainst(name, args, sessionId)
     if (reason) return refusal('NOT_FOR_OTHERS', reason)
 
-    const keyOf = (id: unknown) => JSON.stringify([sessionId, stranger, textOf(id)])
+    // The members of a chat share its conversation: one starts the test server, and another asks whether it runs.
+    const owner = askerOf(sessionId)?.kind === 'channel' ? 'chat' : stranger
+    const keyOf = (id: unknown) => JSON.stringify([sessionId, owner, textOf(id)])
     const isOwnJob = ({ id, pid }: Record<string, unknown>) => jobs.has(keyOf(id || pid))
     const isNamed = name === 'host_proc' && ['output', 'kill'].includes(trimmed(args.action))
     if (isNamed && !isOwnJob(args)) return refusal('NOT_FOR_OTHERS', OTHERS_JOB)

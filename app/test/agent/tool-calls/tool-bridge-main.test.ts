@@ -204,6 +204,17 @@ test("a turn for a peer's letter begins, changes and ends nothing that is the us
   expect(await call('host_proc', { action: 'kill', id: peersJob })).toMatchObject({ ok: true })
   ofPeer[Symbol.dispose]()
 
+  // What one member of a chat has started, the others may ask about.
+  asker = { kind: 'channel', name: 'team', sender: 'mei' }
+  const ofMei = turn()
+  const chatsJob = await startJob()
+  ofMei[Symbol.dispose]()
+  asker = { ...asker, sender: 'tom' }
+  const ofTom = turn()
+  expect(await call('host_proc', { action: 'list' })).toMatchObject({ count: 1, processes: [{ id: chatsJob }] })
+  expect(await call('host_proc', { action: 'kill', id: chatsJob })).toMatchObject({ ok: true })
+  ofTom[Symbol.dispose]()
+
   asker = { kind: 'phone' }
   using _ofPhone = turn()
   expect(await call('host_proc', { action: 'kill', id: usersJob })).toMatchObject({ ok: true })
