@@ -15,7 +15,6 @@ const DIFF_MAX_CHARS = 12_000
 const DIFF_MAX_FILES = 8
 const ENRICH_LIMIT = 16
 const DEFAULT_MAX_PREVIEWS = 4
-const SHORTEST_PREVIEW_CHARS = 8
 /** The ordinary states of a workspace without a ready index. */
 const EXPECTED_SEARCH_CODES: unknown[] = ['INDEX_REQUIRED', 'INDEXING_IN_PROGRESS', 'EMBEDDING_DISABLED']
 
@@ -111,7 +110,7 @@ export function fetchOpenFilesBlock(
         continue
       }
       const text = String(file.data ?? '')
-      if (file.encoding === 'base64' || text.length < SHORTEST_PREVIEW_CHARS) {
+      if (file.encoding === 'base64' || !text.trim()) {
         entries.push(`- ${path}（二进制或空，未注入全文）`)
         continue
       }
