@@ -11,7 +11,7 @@ import type {
   AgentServiceTaskRejection,
   AgentServiceTaskReport,
 } from '../agent/turn/agent-service-task.ts'
-import { askerOf, claimSessionTurn, stopSessionTurn } from '../agent/turn/session-turns.ts'
+import { askerOf, claimSessionTurn, isSessionIdle, stopSessionTurn } from '../agent/turn/session-turns.ts'
 import { codedError } from '../foundation/base/coded-error.ts'
 import { randomSuffix } from '../foundation/base/random-suffix.ts'
 import { oneLine, trimmed } from '../foundation/base/unknown-value.ts'
@@ -372,8 +372,16 @@ export class AgentService extends EventEmitter<{ event: [AgentServiceEvent] }> {
       return { runId: null, requestId, sessionId, trace, streamContent, live: true, createdAt }
     }
     if (!sessionId || runId || messageId) return this.#gateway.invokeRpc('agent.trace_get', { runId, messageId })
+    if (await this.#isCutOff(sessionId)) return { trace: [], isCutOff: true }
     const state = await this.#gateway.invokeRpc('agent.state_get', { sessionId })
     return state && this.#gateway.invokeRpc('agent.trace_get', { runId: state.runId })
+  }
+
+  /** The program has ended during the turn. Its page closes it only when somebody opens the session there. */
+  async #isCutOff(sessionId: string) {
+    if (!isSessionIdle(sessionId)) return false
+    const [last] = await this.#gateway.invokeRpc('memory.messages_recent', { sessionId, limit: 1 })
+    return last?.role === 'user' && isSessionIdle(sessionId) // a turn may have begun meanwhile
   }
 
   // ---- Speech --------------------------------------------------------------------------------------------------

@@ -124,6 +124,14 @@ const runningTurn = (sessionId: string) => sessions.get(sessionId)?.turns.find((
 /** A turn is more than the runs in it: it is prepared before them, and judged after them. */
 export const isAnyTurnUnderWay = () => hasActiveRuns() || sessions.size > 0
 
+/** Nothing runs or waits in it, here or in another program, and no paused turn will go on. */
+export function isSessionIdle(sessionId: string): boolean {
+  if (sessions.has(sessionId) || hasPausedTurn(sessionId)) return false
+  const unlock = lockSession(sessionId)
+  unlock?.()
+  return unlock !== null
+}
+
 export const askerOf = (sessionId: string): TurnAsker | undefined => runningTurn(sessionId)?.asker
 
 const isStranger = ({ kind }: TurnAsker) => kind === 'peer' || kind === 'channel'

@@ -150,6 +150,7 @@ test('a phone that was away, or whose window was loaded anew, learns what became
     { text: 'Goes on', holdEnd: never },
     { text: 'Long done' },
     { text: 'Quickly done', holdEnd: quick.promise },
+    { text: 'Half an answer', holdEnd: never },
   ])
   const { page, shows, network, ...phone } = await startPhone(await pairingAddress(app))
   await send(app.page, 'Hello')
@@ -235,6 +236,13 @@ test('a phone that was away, or whose window was loaded anew, learns what became
   network.restore()
   await until(() => page.inputValue('#input')).toBe('For this one')
   await shows('.bubble', 'Hello')
+
+  // The program ends during its task, and nobody opens the conversation at the desk, which would close the turn.
+  await page.tap('#send')
+  await shows('.msg-answer-pending', 'Half an answer')
+  await newChat(app.page)
+  await app.restart()
+  await shows('.msg:last-child', '任务还没有做完')
 })
 
 test('a phone stops what it shows: a task that goes on at the desk, and not the message behind a turn', async () => {

@@ -89,6 +89,13 @@ export function renderWaiting(sessionId: string) {
   if (waiting?.sessionId === sessionId && !isStoredIn(rows ?? [], waiting)) appendOptimisticUserMessage(waiting.text)
 }
 
+/** Below a question that nobody answers any more, which else looks like one that is still being worked on. */
+export function renderCutOff() {
+  $('messages').append(
+    elementOf(html`<article class="msg"><p class="empty-state">${t('task_unfinished')}</p></article>`),
+  )
+}
+
 export function renderLiveAnswer(answer: string) {
   if (!liveMessage()) {
     const parts = messageParts('agent', html`<div class="msg-answer msg-answer-pending"></div>`)

@@ -10,7 +10,7 @@ import { shortTime, t } from '../language.ts'
 import { type AnswerOf, call } from '../link/connection.ts'
 import { attachHistoricalTraces } from '../trace/stored-traces.ts'
 import { ttsStop } from '../voice/read-aloud.ts'
-import { clearMessages, renderMessages, renderWaiting } from './messages.ts'
+import { clearMessages, renderCutOff, renderMessages, renderWaiting } from './messages.ts'
 import { forgetProgress, isRunningIn, liveRun, noteHeard, noteTask, showProgress } from './run-state.ts'
 
 const SESSIONS_LIMIT = 50
@@ -80,7 +80,12 @@ export function scheduleSessionListRefresh() {
 
 async function readLiveTrace(sessionId: string, overtaken: AbortSignal) {
   const record = await call('trace.get', { sessionId }).catch(() => null)
-  if (overtaken.aborted || !record || !('live' in record)) return
+  if (overtaken.aborted || !record) return
+  if ('isCutOff' in record) {
+    if (!sessions.some((session) => session.id === sessionId && isOfOthers(session))) renderCutOff()
+    return
+  }
+  if (!('live' in record)) return
   noteHeard(record.createdAt)
   if (!isRunningIn(sessionId)) noteTask(sessionId, record.requestId)
   showProgress(record, !liveRun().trace.length)
