@@ -56,12 +56,11 @@ export function createPeerSessions({ store, emit }: PeerHost, rpc: InvokeRpc) {
   }
 
   /**
-   * Where the question was asked, also when the user has unbound that session meanwhile. No peer's words bind one:
-   * what the user types there next would go to that machine.
+   * Where the question was asked, also when that session is bound to nobody any more, or to the next peer that it has
+   * asked. No peer's words bind one: what the user types there next would go to that machine.
    */
   async function sessionForReply(peer: SessionOwner, askedIn: string) {
-    const isUnbound = askedIn !== '' && !store.peerForSession(askedIn)
-    if (isUnbound && (await rpc('memory.session_get', { sessionId: askedIn }))) return askedIn
+    if (askedIn && (await rpc('memory.session_get', { sessionId: askedIn }))) return askedIn
     return ensureSessionForPeer(peer, askedIn)
   }
 

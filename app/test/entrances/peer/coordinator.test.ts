@@ -210,15 +210,21 @@ test('an answer waits for who asked, and a turn that the end of its program cut 
   await ann.setEnabled(true)
   await until(ann.stored).toContain('【bob 的回复】\n\nat last')
 
-  // From a session that the user has unbound meanwhile, his next words stay on his machine.
+  // It comes back to where it was asked, and binds that to nobody: the user's next words would go there. His agent has
+  // asked somebody else from there meanwhile, or he has unbound it.
   const { id: sessionId } = (await ann.rpc('memory.session_create', { title: 'ann' }))!
-  ann.linkSession(sessionId, bob.peerId)
-  await ann.sendFromSession(sessionId, 'a quick one')
-  await until(() => bob.tasks).toHaveLength(1)
-  ann.unlinkSession(sessionId)
-  bob.service.completeTask({ ...bob.tasks.pop()!, summary: 'late' })
-  await until(() => ann.seen('reply-stored').at(-1)).toMatchObject({ sessionId, text: 'late' })
-  expect(ann.status().links).not.toHaveProperty(sessionId)
+  for (const [text, next] of [
+    ['late', () => ann.linkSession(sessionId, 'cy')],
+    ['later', () => ann.unlinkSession(sessionId)],
+  ] as const) {
+    ann.linkSession(sessionId, bob.peerId)
+    await ann.sendFromSession(sessionId, 'a quick one')
+    await until(() => bob.tasks).toHaveLength(1)
+    const links = next()
+    bob.service.completeTask({ ...bob.tasks.pop()!, summary: text })
+    await until(() => ann.seen('reply-stored').at(-1)).toMatchObject({ sessionId, text })
+    expect(ann.status().links).toEqual(links)
+  }
 
   const cutOff = await ask('and this?')
   bob.service.progressTask({ ...cutOff, streamContent: 'this is done' })
