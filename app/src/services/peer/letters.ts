@@ -19,7 +19,9 @@ export function inboundText({ from, hops, text }: PeerEnvelope, roomTitle?: stri
   ].join('\n')
 }
 
-export const replyText = ({ from, text }: PeerEnvelope) => `【${from.name || from.peerId} 的回复】\n\n${text}`
+const replyHead = (name: string) => `【${name} 的回复】`
+export const replyText = ({ from, text }: PeerEnvelope) => `${replyHead(from.name || from.peerId)}\n\n${text}`
+export const isReplyOf = (name: string, content: string) => content.startsWith(replyHead(name))
 
 export interface AskingPeer {
   name: string

@@ -5,6 +5,7 @@ import { clampCount } from '../../foundation/base/clamp.ts'
 import { oneLine } from '../../foundation/base/unknown-value.ts'
 import type { MessageRow } from '../../foundation/core-client/core-protocol.ts'
 import type { PeerHost } from './events.ts'
+import { isReplyOf } from './letters.ts'
 import type { PeerOutbound } from './outbound.ts'
 import { findPeerIn } from './peer-list.ts'
 
@@ -122,13 +123,19 @@ export function createPeerRooms({ store, limits, isStarted, peers, emit }: PeerH
     const rowLimit = clampCount(limit, 1, 400, 120)
     const until = room.status === 'closed' ? room.closedAt : Number.POSITIVE_INFINITY
     const rows: RoomTimelineRow[] = []
-    for (const peerId of room.members) {
+    const members = room.members.map((peerId) => {
       const { name: peerName, role: peerRole } = describeMember(peerId)
-      for (const sessionId of store.sessionsForPeer(peerId)) {
+      return { peerId, peerName, peerRole }
+    })
+    for (const member of members) {
+      for (const sessionId of store.sessionsForPeer(member.peerId)) {
         const messages = await deps.recentMessages(sessionId, clampCount(rowLimit, 20, 200, 120)).catch(() => [])
-        for (const { role, content, createdAt: at } of messages)
-          if (at >= room.createdAt && at <= until)
-            rows.push({ peerId, peerName, peerRole, sessionId, role, content, at })
+        for (const { role, content, createdAt: at } of messages) {
+          if (at < room.createdAt || at > until) continue
+          // The session is bound to the last one that was asked from it, and holds what others have answered there.
+          const sender = members.find(({ peerName }) => isReplyOf(peerName, content)) ?? member
+          rows.push({ ...sender, sessionId, role, content, at })
+        }
       }
     }
     return { ok: true as const, room, messages: rows.sort((a, b) => a.at - b.at).slice(-rowLimit) }

@@ -472,4 +472,17 @@ test('rooms: who may be in one, who was reached, and what a closed one stops', a
   expect(ann.seen('inbound-stored')).toMatchObject([{ reason: 'room_closed', roomId }])
   expect((await ann.stored())[1]).toContain(`房间「${title}」`)
   expect(await handle('room-timeline', { roomId })).toMatchObject({ messages: [{ content: 'all', peerName: 'bob' }] })
+
+  // Nobody gets another one's words, also where the agent has asked the next member since.
+  await handle('room-create', { members: ['bob', away] })
+  const { id: sessionId } = (await ann.rpc('memory.session_create', { title: 'ann' }))!
+  ann.linkSession(sessionId, bob.peerId)
+  await ann.sendFromSession(sessionId, 'ready?')
+  ann.linkSession(sessionId, away)
+  bob.service.completeTask({ ...bob.tasks.at(-1)!, summary: 'not yet' })
+  await until(() => ann.seen('reply-stored')).toHaveLength(1)
+  const { roomId: open } = ann.roomsList().find(({ active }) => active)!
+  expect(await handle('room-timeline', { roomId: open })).toMatchObject({
+    messages: [{ content: expect.stringContaining('not yet'), peerName: 'bob' }],
+  })
 })
