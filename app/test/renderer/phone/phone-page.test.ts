@@ -311,7 +311,12 @@ test('a phone stops what it shows: a task that goes on at the desk, and not the 
 test('a phone dictates, reads aloud and lends its camera, and learns no key', async () => {
   const speech = await startSpeechService()
   const app = await startDesktop(
-    [{ toolCalls: [{ name: 'camera_look', args: { focus: 'desk' } }] }, { text: '看到了。' }, { text: 'Begun anew' }],
+    [
+      { toolCalls: [{ name: 'camera_look', args: { focus: 'desk' } }] },
+      { text: '看到了。' },
+      { text: 'Begun anew' },
+      { text: 'Gone on' },
+    ],
     { prepare: (user) => addSpeechModels(user, speech.baseUrl, { ttsAutoRead: true }) },
   )
   await app.page.evaluate('zolvia.setPermissions({ camera: true })')
@@ -370,6 +375,24 @@ test('a phone dictates, reads aloud and lends its camera, and learns no key', as
   await until(() => page.textContent('#sessions')).toContain('暂无会话')
   await page.tap('#send')
   await shows('[data-message-id]', 'Begun anew')
+
+  // Opened anew over a slow link, it sends before it knows the conversations.
+  await page.addInitScript(`{
+    const { send } = WebSocket.prototype
+    const { promise: listed, resolve } = Promise.withResolvers()
+    window.list = resolve
+    WebSocket.prototype.send = async function (frame) {
+      if (frame.includes('sessions.list')) await listed
+      send.call(this, frame)
+    }
+  }`)
+  const before = heard.length
+  await page.reload()
+  await until(() => heard.slice(before).join()).toContain('auth_ok')
+  await send('Go on')
+  await page.evaluate('list()')
+  await shows('[data-message-id]', 'Gone on')
+  await shows('.bubble', 'Begun anew')
   expect(heard.join()).not.toMatch(/(test|speech|tts)-key/)
 })
 

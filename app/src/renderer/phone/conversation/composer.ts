@@ -16,7 +16,14 @@ import {
   waitingText,
 } from './messages.ts'
 import { forgetTask, isRunningIn, isTaskRunning, setStopping, taskToStop } from './run-state.ts'
-import { abandonLoad, leaveSession, refreshSessions, shownSessionId, showSession } from './sessions.ts'
+import {
+  abandonLoad,
+  leaveSession,
+  refreshSessionList,
+  refreshSessions,
+  shownSessionId,
+  showSession,
+} from './sessions.ts'
 
 /** Of this tab, and as long as it is open. Phones drop pages that are out of sight, and reconnecting loads the page anew. */
 const DRAFT_KEY = 'zolvar.mobile.draft'
@@ -133,6 +140,10 @@ async function sendTask() {
   abandonLoad()
   const message = appendOptimisticUserMessage(text)
   try {
+    if (!submission.sessionId) {
+      await refreshSessionList() // the page was just opened: without a session the computer would begin a new one
+      submission.sessionId = shownSessionId()
+    }
     const { sessionId, requestId } = await call('task.submit', submission)
     unanswered = null
     noteWaiting(requestId === newestBegun ? null : { text, sessionId, after: submission.after, requestId })
