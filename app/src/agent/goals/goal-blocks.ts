@@ -8,6 +8,9 @@ const FACTS_SHOWN = 5
 export const UNDONE_TODOS_SHOWN = 12
 const SESSION_BLOCK_MAX_CHARS = 4000
 const FENCE = '```'
+/** Rounds follow each other at once: without this, a training of some hours would outlast them all. */
+export const WAIT_FOR_JOBS =
+  '剩下的只是等一个后台任务（编译、训练等）跑完时，就在这一轮里等：用 host_exec 执行 sleep（设 waitMs），再看它的输出，如此反复；不要先结束这一轮，每一轮都计入预算。'
 
 const minutes = (ms: number) => Math.round(ms / 60_000)
 const quoted = (command: string, maxChars: number) => `\`${command.slice(0, maxChars)}\``
@@ -84,6 +87,7 @@ function closingLines(goal: SessionGoal): string[] {
     return [
       '未收尾就继续推进：自己决定下一步做什么，不要停下来问用户「要不要继续」；',
       '要不要收尾由 goal_check 的事实说话（没有通过的事实，goal_finish(complete) 会被打回）。',
+      WAIT_FOR_JOBS,
     ]
   if (!goal.outcome) return []
   return [

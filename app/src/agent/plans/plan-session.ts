@@ -4,7 +4,7 @@ import type { AgentLimits } from '../../foundation/settings/agent-limits-schema.
 import { projectWorkspacePath } from '../../foundation/workspace/target.ts'
 import type { GatewayCaller } from '../../gateway/methods.ts'
 import { bindSessionWorkspace, isReusableSessionRow } from '../../gateway/session-workspace-bind.ts'
-import { renderEvidenceBlock } from '../goals/goal-blocks.ts'
+import { renderEvidenceBlock, WAIT_FOR_JOBS } from '../goals/goal-blocks.ts'
 import { storeAnswer, type TurnAnswer } from '../turn/stored-answer.ts'
 import { type PlanRecord, type PlanRunResult, planTimeText } from './plan-record.ts'
 import type { PlansStore } from './plans-store.ts'
@@ -41,7 +41,7 @@ function buildPlanRunUserText(plan: PlanRecord, at: Date, limits: AgentLimits): 
     isGoal && renderEvidenceBlock(plan, limits, { upcoming: true }),
     prompt,
     todos.length && ['执行 TODO：', ...todos.map((todo, index) => `${index + 1}. ${todo}`)].join('\n'),
-    isGoal && GOAL_REQUIREMENT,
+    isGoal && `${GOAL_REQUIREMENT}\n${WAIT_FOR_JOBS}`,
   ]
     .filter(Boolean)
     .join('\n\n')
