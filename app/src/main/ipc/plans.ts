@@ -30,13 +30,13 @@ const SHORTFALLS = {
   blocked: '目标受阻',
 }
 
+type EndedRun = Pick<PlanRanPayload, 'ok' | 'summary' | 'error' | 'shortfall'>
+
 export function startPlans(services: Services, { windowTray, trayNotify }: DesktopFrame): PlansRuntime {
-  function notifyScheduledPlanTray(plan: PlanRecord, result: PlanRunResult) {
-    const { ok, summary, error } = result
-    const shortfall = shortfallOf(plan, result)
+  function notifyScheduledPlanTray({ name }: PlanRecord, { ok, summary, error, shortfall }: EndedRun) {
     const body = ok ? summary || '执行完成' : error || '未知错误'
     const title = shortfall ? SHORTFALLS[shortfall] : ok ? '计划完成' : '计划失败'
-    void trayNotify.notifyUpdateTray(`${title} · ${plan.name}`, body.slice(0, NOTICE_MAX_CHARS))
+    void trayNotify.notifyUpdateTray(`${title} · ${name}`, body.slice(0, NOTICE_MAX_CHARS))
   }
 
   const plans = bootPlansRuntime(services, {
@@ -45,8 +45,8 @@ export function startPlans(services: Services, { windowTray, trayNotify }: Deskt
     onFinished(plan, result) {
       const { ok, aborted: stopped = false, summary = '', error = '' } = result
       const sessionId = result.sessionId || plan.deliver.sessionId || null
-      notifyScheduledPlanTray(plan, result)
       const ended = { ok, stopped, summary, error, shortfall: shortfallOf(plan, result) }
+      notifyScheduledPlanTray(plan, ended)
       const payload = { planId: plan.id, planName: plan.name, sessionId, ...ended }
       windowTray.sendRendererEvent('plans:ran', payload)
     },

@@ -59,7 +59,10 @@ const sendItem = (
   options: Pick<SendOptions, 'turnId' | 'onStored'>,
 ) =>
   sendMessage(text, {
-    ...{ fromQueue: true, attachments: cloneAttachmentSnapshot(attachments), sessionId, peerId },
+    fromQueue: true,
+    attachments: cloneAttachmentSnapshot(attachments),
+    sessionId,
+    peerId,
     ...options,
   })
 

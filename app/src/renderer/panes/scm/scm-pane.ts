@@ -6,8 +6,7 @@ import type { ScmRow, ScmStatus } from '../../../services/git/scm.ts'
 import { gwState } from '../../core/gateway.ts'
 import { onPageEvent } from '../../core/page-events.ts'
 import { isPaneVisible } from '../../frame/side-panel.ts'
-import { currentSessionId } from '../../sessions/chat-state.ts'
-import { activeViewSessionWorkspacePath, resolveSessionWorkspacePathSync } from '../../sessions/session-workspace.ts'
+import { activeViewSessionWorkspacePath } from '../../sessions/session-workspace.ts'
 import { bindArrowKeys } from '../../ui/arrow-keys.ts'
 import { confirmDialog } from '../../ui/dialogs.ts'
 import { $, setLineText } from '../../ui/dom.ts'
@@ -36,8 +35,7 @@ let connectRetries = 0
 
 const messageBox = () => $<HTMLTextAreaElement>('scm-commit-message')
 
-const viewedWorkspace = () => resolveSessionWorkspacePathSync(currentSessionId)
-const actionsHere = () => actions.filter(({ workspace }) => workspace === viewedWorkspace())
+const actionsHere = () => actions.filter(({ workspace }) => workspace === activeViewSessionWorkspacePath)
 
 const showDraft = () => {
   messageBox().value = drafts.get(activeViewSessionWorkspacePath) ?? ''
@@ -128,7 +126,7 @@ function refreshByHand() {
 
 /** Git may have done a part of an action that failed, so the state is read again either way. */
 async function write(failure: LabelKey, action: () => Promise<unknown>, isCommit = false) {
-  const own = { workspace: viewedWorkspace(), isCommit }
+  const own = { workspace: activeViewSessionWorkspacePath, isCommit }
   actions.push(own)
   syncScmCommitUi()
   try {

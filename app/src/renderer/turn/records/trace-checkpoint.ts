@@ -44,8 +44,11 @@ const checkpointsByRun = new WeakMap<SessionActiveRun, Checkpoints>()
 export function maybeSaveRunningTraceCheckpoint(live: SessionActiveRun, request: TraceCheckpointRequest): void {
   if (live.traceCheckpointClosed || !request.trace.length) return
   const state = checkpointsByRun.get(live) ?? {
-    ...{ acceptedAt: 0, signature: '', changes: 0 },
-    ...{ hasAnswer: false, isSaving: false },
+    acceptedAt: 0,
+    signature: '',
+    changes: 0,
+    hasAnswer: false,
+    isSaving: false,
   }
   checkpointsByRun.set(live, state)
   const elapsed = Date.now() - state.acceptedAt

@@ -24,6 +24,8 @@ export interface ApplyBackupEntry {
   written?: string | null
 }
 
+const copyIn = (backupDir: string, repoPath: string): CheckoutFile => ({ root: join(backupDir, COPIES_DIR), repoPath })
+
 /** An apply that nobody has taken back, with the files that are still as it has left them. */
 interface StandingApply {
   dir: string
@@ -59,10 +61,8 @@ export function openBackup(root: string, runId: string, { canTakeBack = false } 
 
   function takeOver(entry: ApplyBackupEntry): ApplyBackupEntry | null {
     const { repoPath, existed } = entry
-    const [saved, copy] = [earlier!.dir, dir].map((backup) => ({ root: join(backup, COPIES_DIR), repoPath })) as [
-      CheckoutFile,
-      CheckoutFile,
-    ]
+    const saved = copyIn(earlier!.dir, repoPath)
+    const copy = copyIn(dir, repoPath)
     if (existed && !isFile(saved)) return null
     if (existed && !isFile(copy)) {
       makeFolder()
@@ -88,7 +88,7 @@ export function openBackup(root: string, runId: string, { canTakeBack = false } 
       const sha256 = sha256Of({ root, repoPath })
       if (sha256) {
         makeFolder()
-        copyFile({ root, repoPath }, { root: join(dir, COPIES_DIR), repoPath })
+        copyFile({ root, repoPath }, copyIn(dir, repoPath))
       }
       return { repoPath, existed: sha256 !== null, sha256 }
     },
@@ -154,10 +154,7 @@ export function restoreApplyBackup(root: string, givenDir?: string | null): Rest
   const later: ApplyBackupEntry[] = []
 
   function undo({ repoPath, existed, sha256, written }: ApplyBackupEntry) {
-    const [file, saved] = [
-      { root, repoPath },
-      { root: join(backupDir, COPIES_DIR), repoPath },
-    ]
+    const [file, saved] = [{ root, repoPath }, copyIn(backupDir, repoPath)]
     if (existed && !isFile(saved)) throw new Error('备份副本缺失')
     const now = sha256Of(file)
     if (now && now !== written && now !== sha256) {
