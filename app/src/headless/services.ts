@@ -1,9 +1,11 @@
 // What a process without windows adds to the common services: its key file, its workspace, its sandbox mode, and an
 // executor for the tasks that a window would run.
 
+import type { PlanRecord, PlanRunResult } from '../agent/plans/plan-record.ts'
 import { AgentService } from '../entrances/agent-service.ts'
 import type { StartingCore } from '../entrances/core-start.ts'
 import { createLocalExecutor } from '../entrances/local-executor.ts'
+import { planEndEvent } from '../entrances/mobile/plan-end.ts'
 import { bootPeerRuntime } from '../entrances/peer/boot.ts'
 import { createServices } from '../entrances/services.ts'
 import { outliveUpgrades } from '../foundation/base/late-pieces.ts'
@@ -115,11 +117,15 @@ export async function assembleServices(options: HeadlessServiceOptions) {
       )
     gateway.start()
     const peer = bootPeerRuntime(services, { agentService, unattended: true, isBrief: options.isBrief })
-    const plans = options.plans ? (await import('../entrances/plans/runtime.ts')).bootPlansRuntime(services) : null
+    let web: WebUi | undefined
+    const onFinished = (plan: PlanRecord, result: PlanRunResult) =>
+      web?.mobileBridge.broadcast(planEndEvent(plan, result))
+    const plans = options.plans
+      ? (await import('../entrances/plans/runtime.ts')).bootPlansRuntime(services, { onFinished })
+      : null
     if (plans) log.info('定时计划调度器已启动')
 
     const booted = { ...services, workspacePath, agentService, executor, peer }
-    let web: WebUi | undefined
     stop = async () => {
       hasEnded = true
       plans?.stop()

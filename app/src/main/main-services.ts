@@ -88,7 +88,7 @@ export async function startMainServices({ userData, log, shell, core, quit }: De
   common.turnServices.afterAgentRun = knowledge.afterAgentRun
   common.turnServices.onTurnEvent = (event) => frame.windowTray.sendRendererEvent('agent:background-turn', event)
   quit.onStep('knowledge', knowledge.stopSchedule)
-  const plans = startPlans(common, frame)
+  const plans = startPlans(common, frame, mobileBridge)
   quit.onStep('plans', plans.stop)
   const alive = startAlive(common, frame, plans)
   quit.onStep('heartbeat', alive.stop)

@@ -6,6 +6,8 @@ import type { PlanRecord, PlanRunResult } from '../../agent/plans/plan-record.ts
 import { neverRuns } from '../../agent/plans/recurrence.ts'
 import type { Handlers } from '../../bridge/channel.ts'
 import type { PLAN_CHANNELS, PlanRanPayload } from '../../bridge/channels/plans.ts'
+import type { MobileBridge } from '../../entrances/mobile/mobile-bridge.ts'
+import { planEndEvent } from '../../entrances/mobile/plan-end.ts'
 import { bootPlansRuntime, type PlansRuntime } from '../../entrances/plans/runtime.ts'
 import type { Services } from '../../entrances/services.ts'
 import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
@@ -32,7 +34,11 @@ const SHORTFALLS = {
 
 type EndedRun = Pick<PlanRanPayload, 'ok' | 'summary' | 'error' | 'shortfall'>
 
-export function startPlans(services: Services, { windowTray, trayNotify }: DesktopFrame): PlansRuntime {
+export function startPlans(
+  services: Services,
+  { windowTray, trayNotify }: DesktopFrame,
+  phones: Pick<MobileBridge, 'broadcast'>,
+): PlansRuntime {
   function notifyScheduledPlanTray({ name }: PlanRecord, { ok, summary, error, shortfall }: EndedRun) {
     const body = ok ? summary || '执行完成' : error || '未知错误'
     const title = shortfall ? SHORTFALLS[shortfall] : ok ? '计划完成' : '计划失败'
@@ -49,6 +55,7 @@ export function startPlans(services: Services, { windowTray, trayNotify }: Deskt
       notifyScheduledPlanTray(plan, ended)
       const payload = { planId: plan.id, planName: plan.name, sessionId, ...ended }
       windowTray.sendRendererEvent('plans:ran', payload)
+      phones.broadcast(planEndEvent(plan, result))
     },
   })
   services.toolServices.plansCreateFromText = plans.createFromText

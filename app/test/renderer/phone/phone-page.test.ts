@@ -396,6 +396,21 @@ test('a phone dictates, reads aloud and lends its camera, and learns no key', as
   expect(heard.join()).not.toMatch(/(test|speech|tts)-key/)
 })
 
+test('what a plan answers in a conversation reaches the phone that has it open', async () => {
+  const plan = { name: 'Pills', prompt: 'Remind me', onceAt: '2100-01-01T09:00:00' }
+  const app = await startDesktop([
+    { toolCalls: [{ name: 'plan_create', args: plan }] },
+    { text: 'I will' },
+    { text: 'Take your pills' },
+  ])
+  const { shows, send } = await startPhone(await pairingAddress(app))
+  await send('Remind me of my pills')
+  await shows('[data-message-id]', 'I will')
+  await app.page.evaluate('zolvia.plansList().then(([plan]) => zolvia.plansRunNow(plan.id))')
+  await shows('[data-message-id]', 'Take your pills')
+  await shows('#voice-toast', /Pills\s+任务完成/)
+})
+
 test('a camera that gives no picture does not stay on', async () => {
   const app = await startDesktop([{ toolCalls: [{ name: 'camera_look', args: {} }] }, { text: 'Saw nothing' }])
   await app.page.evaluate('zolvia.setPermissions({ camera: true })')

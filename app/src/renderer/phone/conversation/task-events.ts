@@ -1,6 +1,6 @@
 // Follows the computer's tasks: by its events, and by asking when some may have been missed.
 import type { AgentServiceEvent } from '../../../entrances/agent-service.ts'
-import type { PhoneEvent, ServiceInfo } from '../../../entrances/mobile/protocol.ts'
+import type { PhoneEvent, PlanEndEvent, ServiceInfo } from '../../../entrances/mobile/protocol.ts'
 import { sheetFollower } from '../frame/follow-scroll.ts'
 import { notify, showFailure, showToast } from '../frame/toast.ts'
 import { t } from '../language.ts'
@@ -94,11 +94,22 @@ function endRun(event: AgentServiceEvent & { type: keyof typeof END_TEXTS }) {
   notify(t(type === 'task.completed' ? text : 'app_title'), cleanAssistantContent(summary || error || ''))
 }
 
+/** It ran by itself, also in the conversation in view, and is no task that the page follows. */
+function showPlanEnd({ sessionId, name, ok, unfinished, summary, isAwaited }: PlanEndEvent) {
+  if (sessionId === shownSessionId()) catchUp()
+  else scheduleSessionListRefresh()
+  if (!isAwaited) return
+  const title = `${name}\n${t(!ok ? 'task_failed' : unfinished ? 'task_unfinished' : 'task_complete')}`
+  showToast(title)
+  notify(title, cleanAssistantContent(summary))
+}
+
 export function handleEvent(event: PhoneEvent) {
   if (event.type === 'settings.speech') {
     applySpeechSettings(event)
     return renderMessages()
   }
+  if (event.type === 'plan.ended') return showPlanEnd(event)
   if (!event.type) return // meant for the window's pages in a browser, which share this socket
   noteHeard(event.at)
   const sessionId = event.sessionId ?? shownSessionId()
