@@ -9,13 +9,16 @@ import type { RequestingPage } from '../../foundation/llm/llm-ipc.ts'
 import { createAbortError } from '../../foundation/llm/llm-reconnect-retry.ts'
 import { getAgentLimit, getAgentLimits } from '../../foundation/settings/agent-limits.ts'
 import { isMcpServerToolName } from '../../services/mcp/tool-name.ts'
+import { factsOf } from '../catalog/tool-catalog.ts'
 import { isMutatingAgentTool, type ToolArgs } from '../catalog/tool-names.ts'
 import type { ToolGateway, ToolServices } from '../main-tools/main-tool.ts'
+import { refusal } from '../main-tools/refusal.ts'
 import { createMainToolHandlers } from '../main-tools/registry.ts'
 import type { ScopeGateway } from '../tool-results/deliverable-media.ts'
 import { pinToolResultMedia } from '../tool-results/deliverable-media.ts'
 import { sanitizeToolResultForApi } from '../tool-results/tool-result-sanitize.ts'
 import { collectWriteSmellHints, filterDirNames, relDirGlobPattern, relDirOf } from '../tool-results/write-smell.ts'
+import { askerOf } from '../turn/session-turns.ts'
 import {
   absorbMcpVision,
   absorbScreenshot,
@@ -34,6 +37,9 @@ import { clearToolHarnessSession, getToolHarnessSession } from './tool-harness.t
 import { confirmWorkspaceBinding } from './workspace-consent.ts'
 
 const PAGE_TOOL_TIMEOUT_MS = 300_000
+/** The card would be shown in the window, and whoever has written from a phone would wait for nothing. */
+const ASK_IN_ANSWER =
+  '用户是在手机上发来这条消息的，手机上看不到选择卡片：请把问题和选项写进答复，然后结束这一轮，用户会在下一条消息里回答'
 
 export interface MainToolBridgeDeps extends ToolServices {
   gateway: ToolGateway & ScopeGateway
@@ -126,6 +132,8 @@ export function createMainToolBridge({ gateway, windowPage = null, userDataPath,
   }
 
   async function route(name: string, args: ToolArgs, ctx: ToolCallContext): Promise<unknown> {
+    if (factsOf(name).offered === 'questions' && askerOf(ctx.sessionId ?? '')?.kind === 'phone')
+      return refusal('USER_ON_PHONE', ASK_IN_ANSWER)
     if (isRendererOnlyTool(name)) return executePageTool(name, args, ctx)
     await prepareIndexesFor?.(name, ctx)
     const handler = mainTools[name]

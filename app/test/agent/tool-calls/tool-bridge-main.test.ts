@@ -130,10 +130,14 @@ test('each tool goes to whoever runs it', async () => {
   expect(await executeAgentTool('mcp_files__read', { path: 'x' })).toEqual({ ok: true, content: 'from the server' })
   expect(callAgentTool).toHaveBeenCalledWith('mcp_files__read', { path: 'x' }, undefined, '')
   expect(await executeAgentTool('fan_out', { reason: 'many files' })).toMatchObject({ handoff: 'planner' })
-  expect(await executeAgentTool('agent_clarify', { question: '?', options: ['a', 'b'] })).toMatchObject({
+  const question = { question: '?', options: ['a', 'b'] }
+  expect(await executeAgentTool('agent_clarify', question)).toMatchObject({
     errorCode: 'RENDERER_UNAVAILABLE',
     attempts: 1,
   })
+  using _fromPhone = claimSessionTurn('away', { asker: { kind: 'phone' }, start() {} })
+  const away = await executeAgentTool('agent_clarify', question, { sessionId: 'away' })
+  expect(away, 'he would not see the card').toMatchObject({ errorCode: 'USER_ON_PHONE' })
 })
 
 test("a turn for a peer's letter begins, changes and ends nothing that is the user's, and ends only its own jobs", async () => {
