@@ -93,6 +93,17 @@ function describeMergeFailure({ roleId, conflict, paths, wtPath, branch, error }
   return `- ${parts.filter(Boolean).join('；')}\n  自查：git -C ${wtPath} show --stat --oneline HEAD`
 }
 
+/** Where nothing could be committed, a merge of the branch would find nothing and be taken for done. */
+function notesOfUnmerged(failed: UnmergedRole[]): string {
+  const branches = failed.flatMap(({ conflict, branch }) => (conflict ? branch : []))
+  const copies = failed.flatMap(({ conflict, wtPath }) => (conflict ? [] : wtPath))
+  const notes = [
+    branches.length && `有执行器的改动与会话副本冲突，没有并入，仍保留在分支上，可以让我去合并：${branches.join('、')}`,
+    copies.length && `有执行器的改动没能并入会话副本，仍在它们自己的副本里，可以让我去提交并合并：${copies.join('、')}`,
+  ]
+  return notes.map((note) => (note ? `\n\n（${note}）` : '')).join('')
+}
+
 /** Answers what the user must know of it beside the answer: the workers could not tell yet. */
 async function mergeBack({ copies, runId, trace, warn }: PlannerRun, willGoOn: boolean): Promise<string> {
   const { merged, failed } = await copies.worktreeFinalizeRun(runId, willGoOn)
@@ -103,10 +114,7 @@ async function mergeBack({ copies, runId, trace, warn }: PlannerRun, willGoOn: b
   const note = `执行器产出并回会话副本${what}（这些改动**没有被覆盖**，副本已保留）：\n${failed.map(describeMergeFailure).join('\n')}`
   warn(note)
   trace.appendHostRow('调度 · 并回副本', note)
-  const branches = failed.map(({ branch }) => branch).join('、')
-  return isConflict
-    ? `\n\n（有执行器的改动与会话副本冲突，没有并入，仍保留在分支上，可以让我去合并：${branches}）`
-    : `\n\n（有执行器的改动没能并入会话副本，仍保留在分支上，可以让我去合并：${branches}）`
+  return notesOfUnmerged(failed)
 }
 
 async function start(run: PlannerRun, workers: Workers): Promise<PlannerState> {

@@ -4,8 +4,8 @@ import type { Phrases } from './translate.ts'
 export const REMOTE_PHRASES: Phrases = {
   '有执行器的改动与会话副本冲突，没有并入，仍保留在分支上，可以让我去合并：{}':
     'Some workers’ changes are in conflict with this conversation’s copy and were not merged. They are kept on their branches, which you can ask me to merge: {}',
-  '有执行器的改动没能并入会话副本，仍保留在分支上，可以让我去合并：{}':
-    'Some workers’ changes could not be merged into this conversation’s copy. They are kept on their branches, which you can ask me to merge: {}',
+  '有执行器的改动没能并入会话副本，仍在它们自己的副本里，可以让我去提交并合并：{}':
+    'Some workers’ changes could not be merged into this conversation’s copy. They are still in the workers’ own copies, which you can ask me to commit and merge: {}',
   主机与用户名必填: 'Enter a host and a user name',
   '用户名必填（也可以在 ~/.ssh/config 里为该主机配置 User）':
     'Enter a user name, or set User for this host in ~/.ssh/config',

@@ -256,9 +256,11 @@ test('on an SSH host the work is merged into the copy of the session, a conflict
   const remotePath = join(repo.root, '.zolvar/worktrees/sess-12345678/main')
   repo.git('worktree', 'add', '-q', '-b', 'session', remotePath)
   const target = { kind: 'ssh', host: server.host, port: server.port, username: server.username, remotePath } as const
+  const tasks: Record<string, string> = { a1: 'A', b1: 'B', c1: 'C' }
+  const generate = { name: 'host_exec', args: { command: 'git init -q app && echo new > app/main.rb' } }
   const script = plannerModel({
-    tasks: { a1: 'A', b1: 'B' },
-    work: (turn) => acting(turn, writeCall('shared.txt', `${turn.worker}\n`)),
+    tasks,
+    work: (turn) => acting(turn, turn.worker === 'C' ? generate : writeCall('shared.txt', `${turn.worker}\n`)),
   })
   await using host = await startPlannerHost(buildSshUri(target), script)
   await connectTrusting((request) => host.sshConnectionPool.acquire(target, request), server.login)
@@ -271,7 +273,10 @@ test('on an SSH host the work is merged into the copy of the session, a conflict
     'B\n',
   ])
   expect(trace.find(({ phase }) => phase === '调度 · 并回副本')?.thought).toContain('- B（冲突）；冲突文件：shared.txt')
-  expect(content).toContain(`zolvar/agent-${runId}-B`)
+  expect(content).toMatch(new RegExp(`可以让我去合并：zolvar/agent-${runId}-B）`))
+  // No commit can hold a repository within: what the user is told to look at is the copy, as the branch has nothing.
+  expect(content).toMatch(new RegExp(`可以让我去提交并合并：${repo.root}/.zolvar/worktrees/${runId}/C）`))
+  delete tasks.c1
   expect(delivered(await host.run()).content).toBe(PLANNER_ANSWER)
   expect(read(remotePath)).toBe('B\n')
 
