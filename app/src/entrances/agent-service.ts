@@ -90,6 +90,8 @@ export interface AgentServiceEvent {
   refused?: boolean
   /** The turn has ended, at its budget say, and its task has not. */
   unfinished?: boolean
+  /** The next turn of its goal begins by itself. */
+  goesOn?: boolean
   /** Its changes wait at the window for the user. */
   unapplied?: boolean
   /** In a conversation with that machine. */
@@ -306,7 +308,7 @@ export class AgentService extends EventEmitter<{ event: [AgentServiceEvent] }> {
   }
 
   completeTask(report: AgentServiceTaskCompletion) {
-    const { requestId, sessionId, status, runId, summary = '', error = '' } = report
+    const { requestId, sessionId, status, runId, summary = '', error = '', goesOn } = report
     if (!requestId && sessionId) {
       this.#mirrored.get(sessionId)?.ended.abort()
       this.#mirrored.delete(sessionId)
@@ -315,7 +317,7 @@ export class AgentService extends EventEmitter<{ event: [AgentServiceEvent] }> {
     const type = status === 'failed' || status === 'stopped' ? (`task.${status}` as const) : 'task.completed'
     const unfinished = status === 'awaiting_user' || status === 'blocked' || undefined
     const unapplied = status === 'pending_apply' || undefined
-    this.#emitEvent(type, report, { runId: runId || null, summary, error, trace, unfinished, unapplied })
+    this.#emitEvent(type, report, { runId: runId || null, summary, error, trace, unfinished, goesOn, unapplied })
     this.#forget(requestId)
   }
 

@@ -35,6 +35,8 @@ export interface AgentServiceTaskProgress extends AgentServiceTaskReport {
 
 export interface AgentServiceTaskCompletion extends AgentServiceTaskRejection {
   status?: 'completed' | 'pending_apply' | 'blocked' | 'awaiting_user' | 'stopped' | 'failed'
+  /** It was a round of a goal, and the next one begins by itself. */
+  goesOn?: boolean
   runId?: string | null
   summary?: string
   trace?: TraceEntry[]

@@ -105,7 +105,8 @@ export async function completeAgentRunAfterSuccess(turn: SendTurnState, result: 
     if (planRun && completionGatePassed)
       await openWorktreeReviewAfterPlan(planRun.runId, sessionId, turn.turnMeta.undoTurnId ?? null)
     const { summary } = buildAgentStateSnapshot(record)
-    turn.notifyAgentServiceDone({ status: goal && !isLetter ? 'awaiting_user' : record.status, runId, summary, trace })
+    const ofGoal = goal && !isLetter && ({ status: 'awaiting_user', goesOn: goal.cont && isOnScreen } as const)
+    turn.notifyAgentServiceDone({ status: record.status, ...ofGoal, runId, summary, trace })
   } finally {
     // What the user has stopped goes on after his next word, not after another machine's.
     if (!answersLetter(turn)) clearComposerQueuePause(sessionId)

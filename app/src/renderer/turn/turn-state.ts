@@ -92,6 +92,8 @@ export interface TurnEndReport {
   runId?: string
   summary?: string
   error?: string
+  /** It was a round of a goal, and the next one begins by itself. */
+  goesOn?: boolean
 }
 
 /** What every end of a turn needs, however early it comes. */

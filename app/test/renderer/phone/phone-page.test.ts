@@ -396,19 +396,27 @@ test('a phone dictates, reads aloud and lends its camera, and learns no key', as
   expect(heard.join()).not.toMatch(/(test|speech|tts)-key/)
 })
 
-test('what a plan answers in a conversation reaches the phone that has it open', async () => {
+test('a phone is told what a plan has answered, and not of each round of a goal', async () => {
   const plan = { name: 'Pills', prompt: 'Remind me', onceAt: '2100-01-01T09:00:00' }
   const app = await startDesktop([
     { toolCalls: [{ name: 'plan_create', args: plan }] },
     { text: 'I will' },
     { text: 'Take your pills' },
+    { toolCalls: [{ name: 'goal_start', args: { objective: 'It is green', checks: ['false'] } }] },
+    { text: 'Round one' },
+    { text: 'Round two', holdEnd: never },
   ])
-  const { shows, send } = await startPhone(await pairingAddress(app))
+  const { page, shows, send } = await startPhone(await pairingAddress(app))
   await send('Remind me of my pills')
   await shows('[data-message-id]', 'I will')
   await app.page.evaluate('zolvia.plansList().then(([plan]) => zolvia.plansRunNow(plan.id))')
   await shows('[data-message-id]', 'Take your pills')
   await shows('#voice-toast', /Pills\s+任务完成/)
+
+  await page.evaluate('window.ZolvarApp = { notify: (title) => (window.told ??= []).push(title) }')
+  await send('Work until it is green')
+  await shows('.msg-answer-pending', 'Round two')
+  expect(await page.evaluate('window.told'), 'nothing has ended').toBeUndefined()
 })
 
 test('a camera that gives no picture does not stay on', async () => {

@@ -89,6 +89,7 @@ function endRun(event: AgentServiceEvent & { type: keyof typeof END_TEXTS }) {
   noteEnd(requestId)
   abandonLoad()
   catchUp()
+  if (event.goesOn) return // nothing has ended for the user, nor has he to do anything
   const which = doOthersGoOn() ? titleOfSession(event.sessionId ?? '') : '' // else it passes for the end of another one
   showToast([which, t(text), text === 'task_failed' && error].filter(Boolean).join('\n'))
   notify(t(type === 'task.completed' ? text : 'app_title'), cleanAssistantContent(summary || error || ''))
