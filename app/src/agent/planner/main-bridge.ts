@@ -103,9 +103,12 @@ function remoteCopies(
     worktreePatch: (runId, roleId) => patchOf({ repo: hostRepo(host, repoPath), runId, roleId }),
     worktreeDrop: (runId, roleId) => dropCopy({ repo: hostRepo(host, repoPath), runId, roleId }),
     worktreeCleanupRun: (runId) => onHost.archiveRunWorktrees(host, { repoPath, runId }).catch(failure),
-    // Its merges go with the turn when that is taken back.
-    worktreeFinalizeRun: (runId, willGoOn) =>
-      asCommandOfTurn(() => onHost.mergeRunWorktrees(host, { repoPath, runId, sessionWtPath, willGoOn })),
+    async worktreeFinalizeRun(runId, willGoOn) {
+      // Without copies nothing is merged, and a turn that ran no command must not be taken for one that did.
+      if (sessionWtPath === repoPath) return { merged: [], failed: [] }
+      // The merges go with the turn when that is taken back.
+      return asCommandOfTurn(() => onHost.mergeRunWorktrees(host, { repoPath, runId, sessionWtPath, willGoOn }))
+    },
     async removeLeftovers(keep) {
       if (keep <= 0) return ''
       const pruned = await onHost

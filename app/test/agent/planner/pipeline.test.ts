@@ -1,5 +1,5 @@
 // Whole planner runs: the real core, gateway and git, and a scripted model.
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { listCheckpoints, saveCheckpoint } from '../../../src/agent/planner/checkpoint-store.ts'
@@ -284,6 +284,17 @@ test('on an SSH host the work is merged into the copy of the session, a conflict
   const head = repo.git('rev-parse', 'HEAD')
   await host.run({ workspacePath: buildSshUri({ ...target, remotePath: repo.root }) })
   expect([repo.git('rev-parse', 'HEAD'), read(repo.root)]).toEqual([head, 'B\n'])
+
+  // Where there is no git, its turn is taken back whole, with no word of commands that it never ran.
+  const plain = join(server.home, 'plain')
+  mkdirSync(plain)
+  const runWorkspaceRoot = buildSshUri({ ...target, remotePath: plain })
+  const turn = { sessionId: host.sessionId, turnId: 't', runWorkspaceRoot }
+  await host.gateway.invokeRpc('undo.turn_begin', turn)
+  await host.run({ workspacePath: runWorkspaceRoot, undoTurnId: turn.turnId })
+  expect(read(plain)).toBe('B\n')
+  await host.gateway.invokeRpc('undo.turn_finalize', turn)
+  expect(await host.gateway.invokeRpc('undo.rollback', turn)).toMatchObject({ restored: 1, warning: '' })
 
   await host.sshConnectionPool.disconnectAll()
   await expect(host.run(), 'it would end as done, far from the work').rejects.toThrow('SSH 未连接')
