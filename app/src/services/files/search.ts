@@ -1,4 +1,5 @@
 // Searches a folder of this machine by content and by name: with ripgrep, or without it by a bounded walk.
+import { isUtf8 } from 'node:buffer'
 import { spawn } from 'node:child_process'
 import { statSync } from 'node:fs'
 import { readdir, readFile, stat } from 'node:fs/promises'
@@ -8,6 +9,7 @@ import { createContext, Script } from 'node:vm'
 import { createLineSplitter } from '../../foundation/base/line-splitter.ts'
 import { escapeRegex, foldersNamedIn } from '../../foundation/workspace/path-patterns.ts'
 import { shouldSkipDir, shouldSkipFile } from '../../foundation/workspace/source-files.ts'
+import { decodeConsoleBytes } from '../commands/console-decoding.ts'
 import { bufferLooksBinary } from '../git/git-target.ts'
 import { comparePaths, matchesEveryPath, walkFiles } from './file-walk.ts'
 
@@ -182,24 +184,27 @@ export async function grepWorkspace(
   ]
   let probe: Promise<OversizeSkipped | null> | undefined
   const probeOnce = () => (probe ??= probeOversizeFiles(base, searchPath).catch(() => null)) // only a hint
-  let count = 0
-  function addCount(line: string) {
-    const [, file = '', matches] = /^(.*):(\d+)\s*$/.exec(line) ?? []
-    if (matches && !isWithheld(path.resolve(base, file))) count += Number(matches)
-  }
+  const runRg = (found: MatchReader, encoding: string[], onQuiet?: () => unknown) =>
+    spawnRg([...encoding, ...args], base, {
+      timeoutMs: options.timeoutMs,
+      onQuiet,
+      onLine: options.count === true ? found.addCount : found.add,
+    })
   const found = createMatchReader(base, isWithheld)
-  const run = await spawnRg(args, base, {
-    timeoutMs: options.timeoutMs,
-    onQuiet: probeOnce,
-    onLine: options.count === true ? addCount : found.add,
-  })
+  const foundInGbk = createMatchReader(base, isWithheld)
+  const [run, gbkRun] = await Promise.all([
+    runRg(found, [], probeOnce),
+    looksOtherwiseInGbk(options.pattern) ? runRg(foundInGbk, ['--encoding=gbk']) : null,
+  ])
+  if (gbkRun) await found.addFilesInGbk(foundInGbk)
+  const killed = run?.killed === true || gbkRun?.killed === true
   let answer: GrepResult
   if (!run) answer = await grepJsFallback(base, searchPath, limit, context, { ...options, glob }, isWithheld)
   else if (options.count === true)
-    answer = { ok: true, matches: [], count, truncated: run.killed, source: 'rg', countOnly: true }
+    answer = { ok: true, matches: [], count: found.count(), truncated: killed, source: 'rg', countOnly: true }
   else {
     const matches = found.hits(limit, context)
-    answer = { ok: true, matches, truncated: run.killed || matches.length >= limit, source: 'rg', context }
+    answer = { ok: true, matches, truncated: killed || matches.length >= limit, source: 'rg', context }
   }
   return withOversizeHint(answer, probeOnce)
 }
@@ -340,10 +345,21 @@ export interface RgRecord {
   text: string
 }
 
+/** Many a table or note is still saved in GBK, where Chinese text has other bytes: it would count as not there. */
+const looksOtherwiseInGbk = (pattern: string) => /[^\0-\x7f]/.test(pattern)
+
+type MatchReader = ReturnType<typeof createMatchReader>
+
 /** Files come in any order, since ripgrep searches several at a time; the answer has them sorted. */
 function createMatchReader(root: string, isWithheld: IsWithheld) {
   const files = new Map<string, RgRecord[]>()
+  const counts = new Map<string, number>()
   let accepted = 0
+
+  function addCount(line: string) {
+    const [, file = '', matches] = /^(.*):(\d+)\s*$/.exec(line) ?? []
+    if (matches && !isWithheld(path.resolve(root, file))) counts.set(file, Number(matches))
+  }
 
   function add(line: string) {
     if (accepted >= MAX_RAW_GREP_ITEMS) return
@@ -354,8 +370,10 @@ function createMatchReader(root: string, isWithheld: IsWithheld) {
     accepted++
     const records = files.get(file) ?? []
     if (records.length === 0) files.set(file, records)
+    const isMatch = record.type === 'match'
+    if (isMatch) counts.set(file, (counts.get(file) ?? 0) + 1)
     records.push({
-      isMatch: record.type === 'match',
+      isMatch,
       line: record.data.line_number || 1,
       text: textOfLines(record.data.lines).replace(/\n$/, '').slice(0, LINE_MAX_CHARS),
     })
@@ -370,7 +388,20 @@ function createMatchReader(root: string, isWithheld: IsWithheld) {
     return collectHits(sorted, limit, context)
   }
 
-  return { add, hits }
+  const count = () => counts.values().reduce((sum, matches) => sum + matches, 0)
+
+  /** From a search that took every file for GBK. */
+  async function addFilesInGbk(found: Pick<MatchReader, 'files' | 'counts'>) {
+    for (const [file, matches] of found.counts) {
+      if (matches <= (counts.get(file) ?? 0)) continue
+      const bytes = await readFile(path.resolve(root, file)).catch(() => null)
+      if (!bytes || isUtf8(bytes)) continue
+      counts.set(file, matches)
+      files.set(file, found.files.get(file) ?? [])
+    }
+  }
+
+  return { files, counts, add, addCount, hits, count, addFilesInGbk }
 }
 
 /** Context goes by the place among a file's records, and leaves out the lines that match themselves. */
@@ -455,6 +486,7 @@ async function grepJsFallback(
     (file) => (extensions?.includes(path.extname(file).toLowerCase()) ?? true) && !isWithheld(path.join(root, file)),
   )
 
+  const decode = looksOtherwiseInGbk(options.pattern) ? decodeConsoleBytes : (bytes: Buffer) => bytes.toString('utf8')
   const countOnly = options.count === true
   const matches: GrepHit[] = []
   let count = 0
@@ -462,7 +494,7 @@ async function grepJsFallback(
   const finishes = options.regex === true ? createTimedRunner() : runToEnd
   for (let at = 0; at < files.length && !stopped && matches.length < limit; at += GREP_JS_CONCURRENCY) {
     const batch = files.slice(at, at + GREP_JS_CONCURRENCY)
-    const texts = await Promise.all(batch.map((file) => readSearchableText(path.join(root, file))))
+    const texts = await Promise.all(batch.map((file) => readSearchableText(path.join(root, file), decode)))
     const scans: FileScan[] = []
     stopped = !finishes(() => {
       for (const [n, file] of batch.entries())
@@ -489,11 +521,11 @@ function compileGrepNeedle({ pattern, regex, caseInsensitive, multiline }: GrepO
 }
 
 /** Null for what is not searched: too large, binary or not readable. */
-async function readSearchableText(file: string): Promise<string | null> {
+async function readSearchableText(file: string, decode: (bytes: Buffer) => string): Promise<string | null> {
   try {
     if ((await stat(file)).size > MAX_FILE_BYTES) return null
     const bytes = await readFile(file)
-    return bufferLooksBinary(bytes) ? null : bytes.toString('utf8')
+    return bufferLooksBinary(bytes) ? null : decode(bytes)
   } catch {
     return null
   }

@@ -94,6 +94,23 @@ test.each([
   })
 })
 
+test('Chinese text is found in GBK files too, and not twice in those that are UTF-8', async () => {
+  const folder = tempDir()
+  const inGbk = Buffer.from('\xd0\xd5\xc3\xfb,1\n\xc0\xee\xcb\xc4,2\n', 'latin1') // 姓名,1 李四,2
+  writeFiles(folder, {
+    'gbk.csv': inGbk,
+    'utf8.csv': '姓名,1\n李四,2\n',
+    'utf16.txt': Buffer.from('\ufeff李四', 'utf16le'),
+  })
+  const options = { pattern: '李四|no', regex: true, glob: '*.csv', context: 1 }
+  const hit = { line: 2, text: '李四,2', before: [{ line: 1, text: '姓名,1' }] }
+  for (const answer of await bothRoads(() => grepWorkspace(folder, options)))
+    expect(answer).toMatchObject({ matches: ['gbk.csv', 'utf8.csv'].map((path) => ({ path, ...hit })) })
+  for (const answer of await bothRoads(() => grepWorkspace(folder, { ...options, count: true })))
+    expect(answer).toMatchObject({ count: 2 })
+  expect(await grepWorkspace(folder, { pattern: '李四', glob: '*.txt' })).toMatchObject({ matches: [{ line: 1 }] })
+})
+
 test('a line in another encoding is found with what can be read of it', async () => {
   const folder = tempDir()
   writeFiles(folder, { 'gbk.c': Buffer.from('int alpha; // \xd6\xd0\n', 'latin1') })
