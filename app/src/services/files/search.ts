@@ -7,7 +7,7 @@ import path from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { createContext, Script } from 'node:vm'
 import { createLineSplitter } from '../../foundation/base/line-splitter.ts'
-import { escapeRegex, foldersNamedIn } from '../../foundation/workspace/path-patterns.ts'
+import { escapeRegex, foldersNamedIn, globToRegExp } from '../../foundation/workspace/path-patterns.ts'
 import { shouldSkipDir, shouldSkipFile } from '../../foundation/workspace/source-files.ts'
 import { decodeConsoleBytes } from '../commands/console-decoding.ts'
 import { bufferLooksBinary } from '../git/git-target.ts'
@@ -183,7 +183,10 @@ export async function grepWorkspace(
     ...['--', options.pattern, searchPath === base ? '.' : searchPath],
   ]
   let probe: Promise<OversizeSkipped | null> | undefined
-  const probeOnce = () => (probe ??= probeOversizeFiles(base, searchPath).catch(() => null)) // only a hint
+  const documents: string[] = []
+  const asked = !type && (matchesEveryPath(glob) || glob.startsWith('!') ? /^/ : globToRegExp(glob))
+  const addDocument = (file: string) => asked && DOCUMENT.test(file) && asked.test(file) && documents.push(file)
+  const probeOnce = () => (probe ??= probeOversizeFiles(base, searchPath, addDocument).catch(() => null)) // only a hint
   const runRg = (found: MatchReader, encoding: string[], onQuiet?: () => unknown) =>
     spawnRg([...encoding, ...args], base, {
       timeoutMs: options.timeoutMs,
@@ -206,7 +209,7 @@ export async function grepWorkspace(
     const matches = found.hits(limit, context)
     answer = { ok: true, matches, truncated: killed || matches.length >= limit, source: 'rg', context }
   }
-  return withOversizeHint(answer, probeOnce)
+  return withDocumentsHint(await withOversizeHint(answer, probeOnce), documents)
 }
 
 export async function globWorkspace(root: string, options: GlobOptions): Promise<GlobResult> {
@@ -608,7 +611,24 @@ async function withOversizeHint(answer: GrepResult, probe: () => Promise<Oversiz
   return { ...answer, oversizeSkipped, note }
 }
 
-async function probeOversizeFiles(root: string, searchPath: string): Promise<OversizeSkipped> {
+/** Packed, so that no search can read their text. */
+const DOCUMENT = /\.(?:docx?|xlsx?|pptx?|pdf)$/i
+
+function withDocumentsHint(answer: GrepResult, documents: readonly string[]): GrepResult {
+  if (!documents.length || !answer.ok || answer.matches.length > 0 || (answer.count ?? 0) > 0) return answer
+  const note =
+    `搜索范围内有 ${documents.length} 个 Word、Excel、PPT 或 PDF 文件（如 ${documents.slice(0, 3).join('、')}），` +
+    'grep 读不到其中的文字，0 命中不等于里面没有；要查它们，用 host_exec 运行脚本提取文字。'
+  return { ...answer, note: answer.note ? `${answer.note}\n${note}` : note }
+}
+
+/** What the search leaves out as binary is handed to `addBinary`. */
+async function probeOversizeFiles(
+  root: string,
+  searchPath: string,
+  addBinary: (file: string) => unknown,
+): Promise<OversizeSkipped> {
+  if (shouldSkipFile(searchPath)) addBinary(toRelative(searchPath, root))
   const files: string[] = []
   let scanned = 0
   let truncated = false
@@ -628,7 +648,8 @@ async function probeOversizeFiles(root: string, searchPath: string): Promise<Ove
           break
         }
         scanned++
-        if (!shouldSkipFile(entry.name)) files.push(full)
+        if (shouldSkipFile(entry.name)) addBinary(toRelative(full, root))
+        else files.push(full)
       }
     }
   }

@@ -169,6 +169,16 @@ test('an answer without a hit names large files that were not searched', async (
   expect(file).not.toHaveProperty('note')
 })
 
+test('an answer without a hit names documents whose text no search can read', async () => {
+  const folder = tempDir()
+  writeFiles(folder, { '合同/王芳.docx': 'PK', 'notes.txt': 'alpha' })
+  for (const scope of [{}, { glob: '**/*.docx' }, { path: '合同' }, { path: '合同/王芳.docx' }])
+    for (const answer of await bothRoads(() => grepWorkspace(folder, { pattern: '违约金', ...scope })))
+      expect(answer).toMatchObject({ matches: [], note: expect.stringContaining('（如 合同/王芳.docx），grep 读不到') })
+  for (const options of [{ pattern: 'alpha' }, { pattern: 'beta', glob: '*.txt' }, { pattern: 'beta', type: 'py' }])
+    expect(await grepWorkspace(folder, options)).not.toHaveProperty('note')
+})
+
 test('a search that cannot run never looks like one that found nothing', async () => {
   for (const [root, options, errorCode] of [
     [join(workspace, 'none'), { pattern: 'x' }, 'SEARCH_ROOT_UNREADABLE'],
