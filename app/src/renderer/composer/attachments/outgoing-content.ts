@@ -67,7 +67,11 @@ async function filePreviewLines({ path, size }: PendingAttachment): Promise<stri
   if (!gwState.authed || size > MAX_ATTACH_TEXT) return []
   try {
     const { data } = await gatewayCall('fs.read_file', { filePath: path, encoding: 'utf8' })
-    return data && !data.includes('\0') ? ['  内容预览:', fenced(data.slice(0, MAX_ATTACH_TEXT))] : []
+    if (!data || data.includes('\0')) return []
+    const garbled = data.includes('\ufffd')
+      ? ['  （不是 UTF-8 编码，预览有乱码：用 host_exec 按原编码读，如 GBK）']
+      : []
+    return ['  内容预览:', fenced(data.slice(0, MAX_ATTACH_TEXT)), ...garbled]
   } catch {
     return ['  （无法以文本读取，可通过 fs_read_file 访问）']
   }
@@ -80,6 +84,8 @@ async function fileBlock(files: PendingAttachment[]): Promise<string> {
     lines.push(`- ${file.originalName} (${file.size} bytes)`, `  路径: ${agentAttachmentPath(file)}`)
     lines.push(...(await filePreviewLines(file)))
   }
+  // The file tools refuse to change a copy. A script that edits a Word file there succeeds, and the user finds nothing.
+  lines.push('（这些是用户附加时的副本，改它们不会改到用户自己的文件：改好的文件写到工作区，并告诉用户在哪里）')
   return lines.join('\n')
 }
 
