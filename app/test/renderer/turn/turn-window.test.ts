@@ -499,6 +499,7 @@ test('tasks of the agent service run in the window, each when its session is fre
   await until(() => ends().at(-1)).toMatchObject({ type: 'task.completed', summary: 'Begun.', unfinished: true })
 
   // The goal is none of a peer's, whose letter is answered, and it goes on after that.
+  await until(() => script.length).toBe(0) // else the letter is answered before that round
   script.push({ text: 'For bob.' }, { holdStart: NEVER })
   const letter = '【内网 Agent 来信 · bob】\n来源 peerId：peer_b\n\nhello'
   ask({ submit: { text: letter, source: 'peer', sessionId: ends().at(-1)!.sessionId } })
