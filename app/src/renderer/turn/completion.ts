@@ -6,6 +6,7 @@ import { pinDeliverableMediaInAnswer } from '../chat/answer/deliverable-media.ts
 import { finishSessionActiveRun, settleAssistantBubbleAfterLoop } from '../chat/live-run.ts'
 import { clearComposerQueuePause } from '../composer/queue/send-queue.ts'
 import { bridge } from '../core/bridge.ts'
+import { rowUnderReview } from '../panes/changes/plan/pending-row.ts'
 import { hasChangesToReview } from '../panes/changes/plan/review.ts'
 import { openWorktreeReviewAfterPlan } from '../panes/changes/plan/review-actions.ts'
 import { refreshContextProgress } from '../panes/context/context-estimate.ts'
@@ -36,6 +37,13 @@ const END_TITLES = {
   letter: { inView: 'turn_letter_answered', inBackground: 'turn_letter_answered' },
   givenUp: { inView: 'turn_goal_given_up', inBackground: 'turn_goal_given_up' },
 } as const
+
+/** Whether it begins by itself once this one has ended. */
+export function nextGoalTurn(sessionId: string) {
+  if (sessionId !== currentSessionId) return 'waits'
+  // What a plan has done is not in the workspace yet: the goal's checks would fail there, and its work be done again.
+  return rowUnderReview() ? 'awaits-review' : 'begins'
+}
 
 export async function completeAgentRunAfterSuccess(turn: SendTurnState, result: SegmentResult): Promise<void> {
   const { runSessionId: sessionId, agentRunId: runId } = turn
@@ -105,7 +113,9 @@ export async function completeAgentRunAfterSuccess(turn: SendTurnState, result: 
     if (planRun && completionGatePassed)
       await openWorktreeReviewAfterPlan(planRun.runId, sessionId, turn.turnMeta.undoTurnId ?? null)
     const { summary } = buildAgentStateSnapshot(record)
-    const ofGoal = goal && !isLetter && ({ status: 'awaiting_user', goesOn: goal.cont && isOnScreen } as const)
+    const next = goal?.cont ? nextGoalTurn(sessionId) : 'waits'
+    const unreached = { status: next === 'awaits-review' ? 'pending_apply' : 'awaiting_user' } as const
+    const ofGoal = goal && !isLetter && { ...unreached, goesOn: next === 'begins' }
     turn.notifyAgentServiceDone({ status: record.status, ...ofGoal, runId, summary, trace })
   } finally {
     // What the user has stopped goes on after his next word, not after another machine's.

@@ -10,7 +10,6 @@ import { modelSupportsMultimodal, resolveComposerModelForSend } from '../compose
 import { canFlushComposerQueueSession } from '../composer/queue/queue-flush.ts'
 import { sessionIsPeerChat } from '../panes/bot/peer-state.ts'
 import { autoCloseBrowserAfterAgentRun } from '../panes/browser/pane-opening.ts'
-import { rowUnderReview } from '../panes/changes/plan/pending-row.ts'
 import { refreshContextProgress, resetActiveRunContextUiState } from '../panes/context/context-estimate.ts'
 import { beginComposerUsageAttribution } from '../panes/context/session-usage.ts'
 import { sessionGoalPanelView } from '../panes/goal/goal-pane.ts'
@@ -28,7 +27,7 @@ import { isSessionCacheDiverged } from '../sessions/message-cache.ts'
 import { t } from '../ui/i18n.ts'
 import { showAgentToast } from '../ui/toast.ts'
 import { waitForAgentAbortable } from './abort.ts'
-import { completeAgentRunAfterSuccess } from './completion.ts'
+import { completeAgentRunAfterSuccess, nextGoalTurn } from './completion.ts'
 import { getAgentContinueState } from './continue-state.ts'
 import { emitAgentRunEvent } from './emit-run-event.ts'
 import { pauseAgentForNetworkDisconnect, pauseAgentForToolLimit } from './pauses.ts'
@@ -147,11 +146,9 @@ async function runSegmentToItsEnd(turn: SendTurnState, fc: AgentRunFrame, option
   } finally {
     finalizeSendAgentRun(turn)
   }
-  if (goalGoesOn && turn.runSessionId === currentSessionId) {
-    // What a plan has done is not in the workspace yet: the goal's checks would fail there, and its work be done again.
-    if (rowUnderReview()) showAgentToast(t('turn_goal_waits'), t('turn_goal_waits_body'), { variant: 'info' })
-    else setTimeout(startGoalTurn, 0, turn.runSessionId) // its bubble and the queue settle first
-  }
+  const next = goalGoesOn && nextGoalTurn(turn.runSessionId)
+  if (next === 'begins') setTimeout(startGoalTurn, 0, turn.runSessionId) // its bubble and the queue settle first
+  if (next === 'awaits-review') showAgentToast(t('turn_goal_waits'), t('turn_goal_waits_body'), { variant: 'info' })
   if (fc.plannerHasRun && !planHasAnswered) await offerToResumePlan(turn)
 }
 

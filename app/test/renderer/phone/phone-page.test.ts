@@ -8,12 +8,16 @@ import { fileNameOf } from '../../../src/foundation/base/file-name.ts'
 import { packMessageMeta } from '../../../src/foundation/messages/message-meta.ts'
 import { RUNTIME_BY_TIER_FILE } from '../../../src/foundation/settings/model-runtime-by-tier.ts'
 import { buildSilentWav } from '../../../src/services/speech/wav.ts'
+import { switchPlannerOn } from '../../fixtures/agent/planner-host.ts'
+import { acting, plannerModel, writeCall } from '../../fixtures/agent/planner-model.ts'
 import { type Desktop, SESSION_TITLE, startDesktop } from '../../fixtures/desktop/desktop.ts'
 import { startPhone } from '../../fixtures/desktop/phone.ts'
 import { startWebServer } from '../../fixtures/desktop/web-server.ts'
+import { gitRepo } from '../../fixtures/files/git-repo.ts'
 import { addSpeechModels, loudnessOf, spokenAs, startSpeechService } from '../../fixtures/servers/speech-service.ts'
 import { WAIT_LIMIT_MS } from '../../fixtures/time-limits.ts'
 import { until } from '../../fixtures/waiting.ts'
+import { workIn } from '../panes/pane-steps.ts'
 import { answered, newChat, reload, send, view, viewedSession } from '../sessions/session-steps.ts'
 
 const never = new Promise(() => {})
@@ -417,6 +421,33 @@ test('a phone is told what a plan has answered, and not of each round of a goal'
   await send('Work until it is green')
   await shows('.msg-answer-pending', 'Round two')
   expect(await page.evaluate('window.told'), 'nothing has ended').toBeUndefined()
+})
+
+test('a phone is told when a goal stands still, as it does while the changes of a plan wait at the desk', async () => {
+  const others = [
+    { toolCalls: [{ name: 'fan_out', args: { reason: 'two things', subtasks: [] } }] },
+    { text: 'Over to them.' },
+    { toolCalls: [{ name: 'goal_start', args: { objective: 'It is green', checks: ['false'] } }] },
+    { text: 'Round one' },
+  ]
+  const script = plannerModel({
+    tasks: { a: 'A', b: 'B' },
+    other: () => others.shift() ?? { status: 400 },
+    work: (turn) => acting(turn, writeCall(`${turn.taskId}.txt`, 'new\n')),
+  })
+  const app = await startDesktop(script, {
+    prepare({ userData, project }) {
+      switchPlannerOn(userData)
+      gitRepo({}, project)
+    },
+  })
+  await workIn(app.page, app.project)
+  const phone = await startPhone(await pairingAddress(app))
+  await send(app.page, 'Make both')
+  await phone.shows('#voice-toast', '改动要在电脑上确认后才会写入')
+  await phone.page.evaluate('window.ZolvarApp = { notify: (...told) => (window.told = told) }')
+  await phone.send('Work until it is green')
+  await until(() => phone.page.evaluate('window.told')).toEqual([expect.stringContaining('在电脑上确认'), 'Round one'])
 })
 
 test('a camera that gives no picture does not stay on', async () => {
