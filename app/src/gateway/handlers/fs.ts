@@ -18,6 +18,7 @@ import {
   type ExactContent,
   encodeExactly,
   noteOnEncoding,
+  noteOnTable,
 } from '../../services/files/file-content.ts'
 import { fileKeyHere, fileKeyOnHost, inFileOrder } from '../../services/files/file-order.ts'
 import { fileState, replaceFileContent, whileFileIsQuiet } from '../../services/files/file-replace.ts'
@@ -371,7 +372,12 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
   return {
     'fs.read_file': (params: ReadParams) => readFileOfCall(params, readThroughCore),
 
-    'fs.write_file': (params: WriteParams) => writeFileOfCall(params, waitForTurn),
+    async 'fs.write_file'(params: WriteParams) {
+      const written = await writeFileOfCall(params, waitForTurn)
+      const isText = params.encoding !== 'base64' && !isCallByUser()
+      const about = isText && noteOnTable(written.path ?? '', params.data ?? '')
+      return { ...written, ...(about && { about }) }
+    },
 
     async 'fs.edit_file'(params: EditParams) {
       assertFsWriteEnabled()

@@ -26,6 +26,12 @@ export const noteOnEncoding = ({ data, encoding }: { data: string; encoding: str
     ? `这个文件不是 UTF-8 编码，${UNREADABLE} 处的字符没有读出来。不要据此整份写回；用 host_exec 按原编码（如 GBK）读写。`
     : null
 
+/** What an agent must know of a table that it has written; null when every program can read it. */
+export const noteOnTable = (path: string, data: string) =>
+  /\.csv$/i.test(path) && /[^\0-\x7f]/.test(data) && !data.startsWith('\ufeff')
+    ? '这个 CSV 不以 UTF-8 BOM 开头，中文 Windows 的 Excel 会把它显示成乱码。用户要用 Excel 打开时，以 \\ufeff 开头重写一次；给程序读的不用改。'
+    : null
+
 /** An agent that writes back what it could not read would replace those characters for good. */
 export function assertTextWasReadable(before: ExactContent | null | undefined, data: string, path: string) {
   if (before?.encoding !== 'base64' || !data.includes(UNREADABLE)) return
