@@ -56,6 +56,8 @@ const RULES = [
 test.each([
   ['lint and test', 'auto', '## B\n\nlint\n### deep\ntest\n\nintro lint\n\n## A\n\nlint\n\n## C\n\nlint'],
   ['用中文，好吗', 'auto', '## 提交\n\n用中文写'],
+  ['帮我写一段提交说明', 'auto', '## 提交\n\n用中文写'],
+  ['今天天气如何', 'auto', ''],
   ['a2 or B', 'auto', ''],
   ['lint', 'manual', ''],
   ['see @ZOLVAR.md', 'manual', RULES],

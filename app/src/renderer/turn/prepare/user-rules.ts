@@ -3,7 +3,7 @@ import { AGENT_LIMITS_DEFAULTS } from '../../../foundation/settings/agent-limits
 import { bridge } from '../../core/bridge.ts'
 import { readStored } from '../../core/stored-keys.ts'
 
-const MAX_QUERY_TOKENS = 48
+const MAX_QUERY_TOKENS = 480
 const MAX_PICKED_SECTIONS = 4
 const QUERY_TOKEN_RE = /[\u4e00-\u9fff]{2,}|[a-z][\w-]{2,}|\w{3,}/g
 
@@ -31,8 +31,12 @@ function splitZolvarMdSections(content: string): Section[] {
   return sections.map(({ title, lines }) => ({ title, body: lines.join('\n').trim() }))
 }
 
+/** Chinese has no blanks between its words: a whole question would be one, so each two neighbouring characters are. */
+const wordsOf = (run: string) =>
+  /^[\u4e00-\u9fff]/.test(run) ? [...run.slice(1)].map((character, i) => run[i] + character) : [run]
+
 const extractZolvarQueryTokens = (text: string) =>
-  [...new Set(text.toLowerCase().match(QUERY_TOKEN_RE))].slice(0, MAX_QUERY_TOKENS)
+  [...new Set(text.toLowerCase().match(QUERY_TOKEN_RE)?.flatMap(wordsOf))].slice(0, MAX_QUERY_TOKENS)
 
 /** The best first; equal ones in the order of the file. */
 function pickZolvarMdSections(sections: readonly Section[], userQuery: string) {
