@@ -22,6 +22,11 @@ export const PROJECT_MARKERS: ReadonlySet<string> = new Set([
   'SKILL.md',
 ])
 
+/** Somebody who writes no programs has no project here, only the reports and tables that he has had made. */
+const OFFICE_FILE = /\.(?:docx?|xlsx?|pptx?|pdf|wps|et|dps|od[tsp])$/i
+/** An unpacked archive has texts too, so these count only where they lie by themselves. */
+const TEXT_DOCUMENT = /\.(?:txt|md|csv)$/i
+
 const FALLBACK_INTERVAL_MS = 6 * HOUR_MS
 const LONGEST_PLAN_RUN_MS = 6 * HOUR_MS
 
@@ -216,12 +221,14 @@ export async function scanWorkspaceEntries(
       name,
       full,
       kind: item.isDirectory() ? 'dir' : 'file',
-      protectedByName: PROTECTED_NAMES.has(name),
+      protectedByName: PROTECTED_NAMES.has(name) || (item.isFile() && isDocument(name)),
       ...(item.isDirectory() ? await measure(full) : own),
     })
   }
   return entries
 }
+
+const isDocument = (name: string) => OFFICE_FILE.test(name) || TEXT_DOCUMENT.test(name)
 
 /** What was downloaded, copied or unpacked keeps the time of its original; the second time is that of its arrival. */
 const lastChangeOf = (status: Stats | null) => Math.max(status?.mtimeMs ?? 0, status?.ctimeMs ?? 0)
@@ -235,7 +242,7 @@ async function measure(dir: string) {
   const open = [dir]
   for (let current = open.pop(); current !== undefined; current = open.pop()) {
     for (const item of await list(current)) {
-      if (PROJECT_MARKERS.has(item.name)) protectedByMarker = true
+      if (PROJECT_MARKERS.has(item.name) || OFFICE_FILE.test(item.name)) protectedByMarker = true
       const path = join(current, item.name)
       if (item.isDirectory()) open.push(path)
       if (!item.isFile()) continue

@@ -19,9 +19,9 @@ const now = Date.now()
 test('reclaims what lies unused and leaves projects alone', async () => {
   const root = tempDir()
   const outside = tempDir()
-  const files = ['old.txt', 'package.json', 'clips/a/b.mp4', 'app/deep/package.json', 'README.md', '.zolvar/x']
+  const files = ['old.log', 'package.json', 'clips/a/b.mp4', 'app/deep/package.json', 'README.md', '.zolvar/x']
   writeFiles(root, Object.fromEntries(files.map((name) => [name, 'x'])))
-  writeFiles(outside, { 'kept.txt': 'x' })
+  writeFiles(outside, { 'kept.log': 'x' })
   symlinkSync(outside, join(root, 'clips/link'))
   symlinkSync(outside, join(root, 'link'))
   // As a download has it, or an unpacked archive.
@@ -31,35 +31,43 @@ test('reclaims what lies unused and leaves projects alone', async () => {
   const later = now + 40 * DAY
   const dry = await pruneDefaultWorkspace({ root, now: later, dryRun: true })
   expect(dry).toMatchObject({ deleted: 0, wouldFreeBytes: 3 })
-  expect(dry.wouldDelete!.sort()).toEqual(['clips', 'old.txt', 'package.json'])
+  expect(dry.wouldDelete!.sort()).toEqual(['clips', 'old.log', 'package.json'])
   expect(dry.keptProtected!.sort()).toEqual(['.zolvar', 'README.md', 'app'])
 
-  utimesSync(join(root, 'old.txt'), new Date(), new Date(later - DAY)) // written again yesterday
+  utimesSync(join(root, 'old.log'), new Date(), new Date(later - DAY)) // written again yesterday
   const lines: string[] = []
   const log = { info: (line: string) => lines.push(line), warn: (line: string) => lines.push(line) }
   expect(await pruneDefaultWorkspace({ root, now: later, log })).toMatchObject({ deleted: 2, keptBytes: 4 })
   expect(lines).toEqual(['[zolvar:agent] 默认工作区回收：删除 2 项，释放 0 MB，当前 0 MB（保留 3 项工程/受保护条目）'])
-  expect(readdirSync(root).sort()).toEqual(['.zolvar', 'README.md', 'app', 'link', 'old.txt'])
-  expect(readdirSync(outside)).toEqual(['kept.txt'])
+  expect(readdirSync(root).sort()).toEqual(['.zolvar', 'README.md', 'app', 'link', 'old.log'])
+  expect(readdirSync(outside)).toEqual(['kept.log'])
   expect(await pruneDefaultWorkspace({ root: join(root, 'none') })).toMatchObject({ checked: 0, totalBytes: 0 })
   expect(await scanWorkspaceEntries(root, { maxEntries: 2 })).toHaveLength(2)
+})
+
+test('documents stay, whoever had them made without choosing a folder', async () => {
+  const root = tempDir()
+  const documents = ['年终总结.docx', '会议纪要.txt', '报销/十二月.XLSX']
+  writeFiles(root, Object.fromEntries([...documents, 'probe.py', 'unpacked/LICENSE.txt'].map((name) => [name, 'x'])))
+  expect(await pruneDefaultWorkspace({ root, now: now + 400 * DAY })).toMatchObject({ deleted: 2 })
+  expect(readdirSync(root).sort()).toEqual(['会议纪要.txt', '年终总结.docx', '报销'])
 })
 
 test('a folder that a conversation works in stays, and one that somebody has begun to work in', async () => {
   const root = tempDir()
   const link = join(tempDir(), 'my-site')
-  writeFiles(root, { 'site/public/index.html': 'x', 'plain/a.txt': 'x', 'resumed/a.txt': 'x', 'old/a.txt': 'x' })
+  writeFiles(root, { 'site/public/index.html': 'x', 'plain/a.log': 'x', 'resumed/a.log': 'x', 'old/a.log': 'x' })
   symlinkSync(join(root, 'site'), link)
   const later = now + 40 * DAY
   const getChosenFolders = async () => {
-    utimesSync(join(root, 'resumed/a.txt'), new Date(), new Date(later)) // after the scan
+    utimesSync(join(root, 'resumed/a.log'), new Date(), new Date(later)) // after the scan
     return ['ssh://me@host/srv', join(root, 'plain'), join(link, 'public')]
   }
   expect(await pruneDefaultWorkspace({ root, now: later, getChosenFolders })).toMatchObject({ deleted: 1 })
   expect(readdirSync(root).sort()).toEqual(['plain', 'resumed', 'site'])
 
   // With the ledger goes what tells a project; the conversations since then know nothing of it.
-  writeFiles(root, { 'novel/chapter.txt': 'x', 'loose.txt': 'x' })
+  writeFiles(root, { 'novel/chapter.log': 'x', 'loose.log': 'x' })
   const getHistoryStart = async () => later - 1
   expect(await pruneDefaultWorkspace({ root, now: later, getChosenFolders, getHistoryStart })).toMatchObject({
     deleted: 1,
@@ -69,7 +77,7 @@ test('a folder that a conversation works in stays, and one that somebody has beg
 
   const aMonth = 31 * DAY
   const lastRun = { root, now: now + aMonth, getPlanRuns: () => [now + 60_000] }
-  writeFiles(root, { 'expenses.csv': 'x' }) // a plan of each month goes on with it
+  writeFiles(root, { 'expenses.json': 'x' }) // a plan of each month goes on with it
   expect(await pruneDefaultWorkspace(lastRun)).toMatchObject({ deleted: 0 })
   expect(
     await pruneDefaultWorkspace({ ...lastRun, getPlanRuns: () => [now - aMonth], getChosenFolders }),
@@ -77,10 +85,10 @@ test('a folder that a conversation works in stays, and one that somebody has beg
     deleted: 1,
   })
 
-  writeFiles(root, { 'sources.txt': 'x', 'feeds/list.txt': 'x', 'unread.txt': 'x' })
-  for (const name of ['sources.txt', 'feeds/list.txt']) utimesSync(join(root, name), new Date(later - DAY), new Date())
+  writeFiles(root, { 'sources.log': 'x', 'feeds/list.log': 'x', 'unread.log': 'x' })
+  for (const name of ['sources.log', 'feeds/list.log']) utimesSync(join(root, name), new Date(later - DAY), new Date())
   expect(await pruneDefaultWorkspace({ root, now: later, getChosenFolders })).toMatchObject({ deleted: 1 })
-  for (const name of ['sources.txt', 'feeds']) rmSync(join(root, name), { recursive: true })
+  for (const name of ['sources.log', 'feeds']) rmSync(join(root, name), { recursive: true })
 
   const noCore = () => Promise.reject(new Error('no core'))
   await expect(pruneDefaultWorkspace({ root, now: later + 40 * DAY, getChosenFolders: noCore })).rejects.toThrow()
