@@ -13,6 +13,7 @@ import { annotateLocalPathMiss, normalizeFilePathInput } from '../../foundation/
 import { assertAllowedPath, isPathMissingError } from '../../foundation/workspace/path-policy.ts'
 import { assertNoAttachment, attachmentOfToday, noteOnAttachment } from '../../services/files/attachments.ts'
 import {
+  assertCanBeText,
   assertTextWasReadable,
   decodeWriteData,
   type ExactContent,
@@ -373,8 +374,9 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     'fs.read_file': (params: ReadParams) => readFileOfCall(params, readThroughCore),
 
     async 'fs.write_file'(params: WriteParams) {
-      const written = await writeFileOfCall(params, waitForTurn)
       const isText = params.encoding !== 'base64' && !isCallByUser()
+      if (isText) assertCanBeText(params.filePath ?? '')
+      const written = await writeFileOfCall(params, waitForTurn)
       const about = isText && noteOnTable(written.path ?? '', params.data ?? '')
       return { ...written, ...(about && { about }) }
     },

@@ -32,6 +32,16 @@ export const noteOnTable = (path: string, data: string) =>
     ? '这个 CSV 不以 UTF-8 BOM 开头，中文 Windows 的 Excel 会把它显示成乱码。用户要用 Excel 打开时，以 \\ufeff 开头重写一次；给程序读的不用改。'
     : null
 
+/** Text under such a name is a file that Word or Excel calls damaged, and the agent would report it as done. */
+export function assertCanBeText(path: string) {
+  const [extension] = /\.(?:docx|xlsx|pptx)$/i.exec(path) ?? []
+  if (!extension) return
+  throw codedError('FS_WRITE_NOT_TEXT', `${extension} 不是文本格式，写入文字只会得到打不开的文件，没有写入：${path}`, {
+    retryable: false,
+    suggestedFix: '用 host_exec 运行脚本生成（如 Python 的 python-docx、openpyxl），或改写成 .md、.csv、.html',
+  })
+}
+
 /** An agent that writes back what it could not read would replace those characters for good. */
 export function assertTextWasReadable(before: ExactContent | null | undefined, data: string, path: string) {
   if (before?.encoding !== 'base64' || !data.includes(UNREADABLE)) return
