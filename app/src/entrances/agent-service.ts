@@ -15,6 +15,7 @@ import { askerOf, claimSessionTurn, isSessionIdle, stopSessionTurn } from '../ag
 import { codedError } from '../foundation/base/coded-error.ts'
 import { randomSuffix } from '../foundation/base/random-suffix.ts'
 import { oneLine, trimmed } from '../foundation/base/unknown-value.ts'
+import type { RunState } from '../foundation/core-client/core-protocol.ts'
 import { zolvarDefaultWorkspaceDir } from '../foundation/home/agent-home.ts'
 import {
   type AgentRunEvent,
@@ -374,16 +375,18 @@ export class AgentService extends EventEmitter<{ event: [AgentServiceEvent] }> {
       return { runId: null, requestId, sessionId, trace, streamContent, live: true, createdAt }
     }
     if (!sessionId || runId || messageId) return this.#gateway.invokeRpc('agent.trace_get', { runId, messageId })
-    if (await this.#isCutOff(sessionId)) return { trace: [], isCutOff: true }
     const state = await this.#gateway.invokeRpc('agent.state_get', { sessionId })
+    if (await this.#isCutOff(sessionId, state)) return { trace: [], isCutOff: true }
     return state && this.#gateway.invokeRpc('agent.trace_get', { runId: state.runId })
   }
 
   /** The program has ended during the turn. Its page closes it only when somebody opens the session there. */
-  async #isCutOff(sessionId: string) {
+  async #isCutOff(sessionId: string, state: RunState | null) {
     if (!isSessionIdle(sessionId)) return false
     const [last] = await this.#gateway.invokeRpc('memory.messages_recent', { sessionId, limit: 1 })
-    return last?.role === 'user' && isSessionIdle(sessionId) // a turn may have begun meanwhile
+    // The turn of a goal has no question, and follows an answer.
+    const isOpen = last?.role === 'user' || (state?.status === 'running' && state.updatedAt > (last?.createdAt ?? 0))
+    return isOpen && isSessionIdle(sessionId) // a turn may have begun meanwhile
   }
 
   // ---- Speech --------------------------------------------------------------------------------------------------

@@ -400,7 +400,7 @@ test('a phone dictates, reads aloud and lends its camera, and learns no key', as
   expect(heard.join()).not.toMatch(/(test|speech|tts)-key/)
 })
 
-test('a phone is told what a plan has answered, and not of each round of a goal', async () => {
+test('a phone is told what a plan has answered, and not of each round of a goal, but of its end in a restart', async () => {
   const plan = { name: 'Pills', prompt: 'Remind me', onceAt: '2100-01-01T09:00:00' }
   const app = await startDesktop([
     { toolCalls: [{ name: 'plan_create', args: plan }] },
@@ -409,18 +409,28 @@ test('a phone is told what a plan has answered, and not of each round of a goal'
     { toolCalls: [{ name: 'goal_start', args: { objective: 'It is green', checks: ['false'] } }] },
     { text: 'Round one' },
     { text: 'Round two', holdEnd: never },
+    { text: 'Something else' },
   ])
-  const { page, shows, send } = await startPhone(await pairingAddress(app))
-  await send('Remind me of my pills')
+  const { page, shows, ...phone } = await startPhone(await pairingAddress(app))
+  await phone.send('Remind me of my pills')
   await shows('[data-message-id]', 'I will')
   await app.page.evaluate('zolvia.plansList().then(([plan]) => zolvia.plansRunNow(plan.id))')
   await shows('[data-message-id]', 'Take your pills')
   await shows('#voice-toast', /Pills\s+任务完成/)
 
   await page.evaluate('window.ZolvarApp = { notify: (title) => (window.told ??= []).push(title) }')
-  await send('Work until it is green')
+  await phone.send('Work until it is green')
   await shows('.msg-answer-pending', 'Round two')
   expect(await page.evaluate('window.told'), 'nothing has ended').toBeUndefined()
+
+  // The computer is started anew at night, and opens another conversation.
+  await newChat(app.page)
+  await send(app.page, 'Elsewhere')
+  await answered(app.page, 'Something else')
+  await app.kill()
+  await app.restart()
+  await shows('.msg:last-child', '任务还没有做完')
+  expect(await page.innerText('#messages')).toContain('Round one')
 })
 
 test('a phone is told when a goal stands still, as it does while the changes of a plan wait at the desk', async () => {
