@@ -4,7 +4,7 @@ import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { zolvarUserHome } from '../../foundation/home/agent-home.ts'
-import { isLocalPathRef, splitHostLocalRef } from '../../foundation/workspace/host-local.ts'
+import { expandTilde, isLocalPathRef, splitHostLocalRef } from '../../foundation/workspace/host-local.ts'
 import { resolveRealPath } from '../../foundation/workspace/path-policy.ts'
 import { withRealRoots } from '../../gateway/sandbox/call-write-check.ts'
 import { decideLocalCommand } from '../../gateway/sandbox/command-check.ts'
@@ -94,7 +94,7 @@ const ignoresCase = process.platform === 'win32'
 
 /** Where the gateway will take a path to: with the `local:` marker it never joins it onto the root. Null: nowhere. */
 function targetOf(root: string, path: string): string | null {
-  if (!isLocalPathRef(path)) return resolve(root, path)
+  if (!isLocalPathRef(path)) return resolve(root, expandTilde(path))
   try {
     return resolve(splitHostLocalRef(path).path)
   } catch {

@@ -80,7 +80,8 @@ function localScope(workspace: string, worktree: string): WorkerWriteScope | nul
 
   /** Null for a target that the gateway resolves or refuses itself. */
   function absoluteOf(target: string): string | null {
-    if (!isLocalPathRef(target)) return isAbsolute(target) ? byGivenName(resolve(target)) : null
+    const path = expandTilde(target)
+    if (!isLocalPathRef(target)) return isAbsolute(path) ? byGivenName(resolve(path)) : null
     try {
       return byGivenName(resolve(splitHostLocalRef(target).path))
     } catch {

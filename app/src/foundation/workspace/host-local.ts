@@ -166,10 +166,9 @@ export function normalizeFilePathInput(filePath: unknown, defaultCwd?: string | 
   if (!raw) throw codedError('INVALID_PATH', 'filePath 必填')
   // Two quoted paths in a row come from a double paste; the last one is meant.
   const pasted = raw.match(/[a-z]:[\\/][^"']*/gi) ?? []
-  const text = ((pasted.length > 1 && pasted.at(-1)) || raw)
-    .trim()
-    .replace(/^["']+|["']+$/g, '')
-    .trim()
+  const unquoted = ((pasted.length > 1 && pasted.at(-1)) || raw).trim().replace(/^["']+|["']+$/g, '')
+  // Nobody means a folder named `~` in the workspace: a report for the desktop would lie there, and not be found.
+  const text = expandTilde(unquoted)
   if (isForeignPosixPath(text)) return resolveForeignPosixInput(raw, text, defaultCwd)
   const { isAbsolute, join, resolve } = nodePath()
   return resolve(defaultCwd && !isAbsolute(text) ? join(defaultCwd, text) : text)

@@ -69,7 +69,7 @@ export function createSearchHandlers({
       }
       const root = assertAllowedPath(target.explicitLocal ? target.path : workspaceRoot(), readRootsForCall())
       if (await leadsOutside(expandTilde(glob), root, isFolderIn(root))) return outsideWorkspace(glob)
-      const here = { ...options, path: target.explicitLocal ? undefined : options.path }
+      const here = { ...options, path: target.explicitLocal ? undefined : options.path && expandTilde(options.path) }
       return grepHere(root, await withFolderAsPath(here, isFolderIn(root)))
     },
 

@@ -28,6 +28,7 @@ test('a worker on this machine writes into its copy and reads back what it wrote
     [`${copy}/../../x`, `${copy}/.zolvar/worktrees/x`, `${ws}/.zolvar/worktrees/x`],
     [`${ws}/vendor/lib.h`, `${copy}/vendor/lib.h`, `${ws}/vendor/lib.h`],
     ['/opt/x.txt', null, '/opt/x.txt'],
+    ['~/x.txt', null, join(homedir(), 'x.txt')],
     [`${ws}-data/x`, null, `${ws}-data/x`],
   ] as const) {
     expect(paths.resolveWriteTarget(given), given).toEqual(written ? { path: written } : refused)
