@@ -146,6 +146,7 @@ export async function rollbackToTree<Files extends { safeIds: readonly string[];
     }
     const ofUser = await restoreIndex(target, disk, {
       ...{ stagedTree, gitStart, end, kept, headMoved: refs.headMoved },
+      staysCommitted: ({ path, id }) => committed.get(path) === id && files.leftAlone.includes(path),
       ...{ unstaged: new Set(unstaged), safe, setAside },
     })
     const still = await listDiffering()
@@ -288,6 +289,8 @@ interface IndexRollback {
   end: TurnEnd
   kept: string[]
   headMoved: boolean
+  /** Somebody else has committed it, and the file stays too. */
+  staysCommitted(entry: GitEntry): boolean
   /** Of these the index may have the only copy. */
   unstaged: ReadonlySet<string>
   /** The ids of contents that are also somewhere else. */
@@ -299,14 +302,16 @@ interface IndexRollback {
 async function restoreIndex(
   target: GitTarget,
   disk: UndoDisk,
-  { stagedTree, gitStart, end, kept, headMoved, unstaged, safe, setAside }: IndexRollback,
+  { stagedTree, gitStart, end, kept, headMoved, staysCommitted, unstaged, safe, setAside }: IndexRollback,
 ) {
   const ofTurn = new Set([...end.changed.map(({ path }) => path), ...end.created.map(withoutEndSlash)])
   // With commits that stay, the whole index of the start would stage the reverse of what they hold of the user's.
   if (!headMoved) for (const { path } of end.staged) if (!end.foreign.includes(path)) ofTurn.add(path)
   const known = new Set([...kept, ...end.staged.map(({ id }) => id)])
   const entries = await listOtherEntries(target, stagedTree)
-  const toReset = entries.filter(({ path, id }) => ofTurn.has(path) && (known.has(id) || isNothing(id)))
+  const toReset = entries.filter(
+    (entry) => ofTurn.has(entry.path) && (known.has(entry.id) || isNothing(entry.id)) && !staysCommitted(entry),
+  )
   // Somebody else may have staged them while the turn was at work.
   const onlyStaged = toReset.filter(
     ({ path, id, mode }) => unstaged.has(path) && !isNothing(id) && !safe.has(id) && mode !== SUBMODULE_MODE,

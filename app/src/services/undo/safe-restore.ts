@@ -2,6 +2,7 @@
 import { mapWithConcurrency } from '../../foundation/base/map-with-concurrency.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { batchPaths } from '../git/git-target.ts'
+import { isNothing } from '../git/tree-changes.ts'
 import type { ToolWrite } from './turn-undo.ts'
 import {
   differInPermissions,
@@ -35,7 +36,7 @@ export interface RestoreStep {
   isFolder?: boolean
   /** Nobody knows whether the turn has changed it. */
   isUnsure?: boolean
-  /** Somebody else has committed this content, and it stays. */
+  /** Somebody else has committed this content, or that there is none, and it stays. */
   committedId?: string
 }
 
@@ -223,8 +224,9 @@ function sortSteps(
     return it !== undefined && (isBack ? isBack(it) : it.kind === 'file' && it.id === wanted.id)
   }
   const open = steps.filter((step) => !isDone(step))
+  const isAsCommitted = (id: string, it?: Identified) => (it ? it.id === id : isNothing(id))
   const stays = ({ path, isUnsure, committedId }: RestoreStep) =>
-    isUnsure || (committedId !== undefined && found.get(path)?.id === committedId)
+    isUnsure || (committedId !== undefined && isAsCommitted(committedId, found.get(path)))
   const toRemove = new Set(pathsOf(open.filter((step) => !step.wanted && !stays(step))))
   const canBeDone = (step: RestoreStep) => {
     const blocker = blockers.get(step.path)
