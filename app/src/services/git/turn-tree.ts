@@ -18,9 +18,11 @@ import {
   createGitTarget,
   GIT_ROLLBACK_TIMEOUT_MS,
   type GitTarget,
+  readHead,
   type SshExec,
   WORKTREE_SNAPSHOT_MAX_BYTES,
 } from './git-target.ts'
+import { bringRestAlong } from './outside-workspace.ts'
 import {
   type GitEntry,
   isNothing,
@@ -94,6 +96,7 @@ export async function rollbackToTree<Files extends { safeIds: readonly string[];
   const [differing, unstaged] = await Promise.all([listDiffering(), listUnstaged(target)])
   const inTree = await lookUpInTree(target, workingTree, [...end.changed.map(({ path }) => path), ...askedPaths])
 
+  const headBefore = await readHead(target)
   const refs = await takeBackRefs(target, disk, {
     start: gitStart.refs,
     end: end.refs,
@@ -102,6 +105,8 @@ export async function rollbackToTree<Files extends { safeIds: readonly string[];
     hasForeignCommits: turn.hasForeignCommits,
     message,
   })
+  // Whatever that leaves is told.
+  await bringRestAlong(target, headBefore, gitStart.refs, startedAt).catch(() => {})
   const errors = errorsOf(refs)
   // Another attempt may still take commits off a branch.
   const paths = errors.length ? [] : [...end.changed.map(({ path }) => path), ...end.created]

@@ -47,6 +47,7 @@ export function describeRollback(
     list('这些文件没有可用的改前内容，保持现状', lost),
     list('这些路径无法安全撤回，保持现状', unsure),
     list('这些文件不是本轮写的（由你、别的对话或后台程序改动），保持现状', foreign),
+    list('这些文件在工作空间之外（同一仓库），本轮开始后变过，没有撤回，请自行检查', outcome.outside ?? []),
     list('这些文件已按 git 里的内容还原，换行符或由 git 过滤器改写的内容可能与原来不同', git?.inexact ?? []),
     git && whole?.shellMutated && !whole.git?.gitTracked && FACTS_MISSING_WARNING,
     describeHead(outcome),

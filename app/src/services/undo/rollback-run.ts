@@ -3,6 +3,7 @@
 import { posix } from 'node:path'
 import { readGitStatus } from '../git/git-status.ts'
 import type { GitTarget } from '../git/git-target.ts'
+import { listChangedOutside } from '../git/outside-workspace.ts'
 import { listChangedSinceTree } from '../git/tree-changes.ts'
 import type { GitStart } from '../git/turn-baseline.ts'
 import { type GitTurn, pathsBesideTree, readTreesOf, type TurnEnd } from '../git/turn-end.ts'
@@ -30,6 +31,8 @@ export interface RollbackOutcome {
   unsure: string[]
   /** Changed by somebody else while the turn was at work. */
   foreign: string[]
+  /** Changed since the turn began, in the same repository but not in the workspace. */
+  outside?: string[]
   /** Null where git had no part. */
   git: TreeRollbackResult | null
   /** For a turn in a repository whose end is not known. */
@@ -41,6 +44,19 @@ const isInWorkspace = ({ path, remote, workspaceKind }: UndoRestoreItem) =>
 
 /** Throws only before any file has changed. */
 export async function rollbackWithGit(
+  plan: TurnRollbackPlan,
+  turn: GitTurn,
+  deps: GitRollbackDeps,
+): Promise<RollbackOutcome> {
+  const outcome = await rollbackWorkspace(plan, turn, deps)
+  if (!plan.shellMutated) return outcome
+  const outside = await listChangedOutside(deps.target, deps.disk, turn.startedAt).catch(() => [])
+  // What the turn's tools have written there is back.
+  const restored = new Set(plan.restore.map(({ path }) => deps.disk.fullPath(path)))
+  return { ...outcome, outside: outside.filter((path) => !restored.has(deps.disk.fullPath(path))) }
+}
+
+async function rollbackWorkspace(
   plan: TurnRollbackPlan,
   turn: GitTurn,
   deps: GitRollbackDeps,

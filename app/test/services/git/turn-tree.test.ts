@@ -86,6 +86,25 @@ describe.each(['local', 'ssh'] as const)('%s', (place) => {
     expect(runScript(repo.root, 'cat app/a.txt top.txt new.txt')).toBe('mine\n2\n2\n')
   })
 
+  test('the rest of the repository goes back with the branch, and what stays there is told', async () => {
+    const repo = gitRepo({ 'lib/a.txt': '1\n', 'lib/mine.txt': '1\n', 'lock.txt': '1\n', 'app/a.txt': '1\n' })
+    repo.git('checkout', '-qb', 'other')
+    repo.commit('other', { 'lib/a.txt': '2\n', 'lib/new.txt': '2\n', 'app/a.txt': '2\n' })
+    repo.git('checkout', '-q', 'main')
+    repo.write('lib/mine.txt', 'mine\n')
+    repo.write('app/b.txt', 'mine\n')
+    const before = look(repo)
+    const { rollBack } = await beginTurn(path.join(repo.root, 'app'), place)
+    runScript(repo.root, 'git checkout -q other; echo 2 > app/b.txt; echo 2 > lock.txt')
+    const { errors, warning } = await rollBack()
+    expect({ errors, warning }).toEqual({
+      errors: [],
+      warning: expect.stringMatching(/工作空间之外.*：\.\.\/lock\.txt。/),
+    })
+    repo.write('lock.txt', '1\n')
+    expect(look(repo)).toEqual(before)
+  })
+
   test('contents of changed files are kept exactly', async () => {
     const repo = gitRepo({ gbk: 'x', deleted: 'x', unstaged: 'x', moved: 'some text\n' })
     repo.write('gbk', Buffer.from([0xd6, 0xd0]))
