@@ -11,6 +11,7 @@ import {
   isLocalPathRef,
   looksLikeWindowsPath,
   splitHostLocalRef,
+  withTilde,
 } from '../../foundation/workspace/host-local.ts'
 import { startsAtRemoteHome } from '../../foundation/workspace/remote-path.ts'
 import {
@@ -231,7 +232,7 @@ export function createCallPaths(ctx: ToolCallContext) {
 
   function resolvePath(value: unknown): string | undefined {
     if (!isGiven(value)) return undefined
-    const p = textOf(value)
+    const p = withTilde(textOf(value))
     if (isLocalPathRef(p) || looksLikeWindowsPath(p) || !base || isRemoteWorkspacePath(base)) return p
     if (scope?.remote && startsAtRemoteHome(p.trim())) return p.trim() // the host knows where that is
     const atHome = expandTilde(p)

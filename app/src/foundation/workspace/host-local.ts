@@ -77,9 +77,12 @@ export function splitHostLocalRef(input: unknown): HostPathRef {
   return { local: true, path }
 }
 
+/** Models also name the home folder as in a command line, which no file tool is. */
+export const withTilde = (path: string) => path.replace(/^\s*(?:\$HOME|\$\{HOME\}|%USERPROFILE%)(?=[\\/]|$)/i, '~')
+
 /** `~` and what lies below it, in the home folder of this machine; other paths only trimmed. */
 export function expandTilde(input: string): string {
-  const text = input.trim()
+  const text = withTilde(input).trim()
   if (text !== '~' && !/^~[\\/]./.test(text)) return text
   const home = host().getBuiltinModule('node:os').homedir()
   return text === '~' ? home : nodePath().join(home, text.slice(2))

@@ -125,6 +125,7 @@ test('a turn of the heartbeat acts only within its power, its root and its budge
     ['fs_write_file', file('.'), write, 'WAKE_PATH_OUTSIDE'],
     ['fs_write_file', file('../x'), write, 'WAKE_PATH_OUTSIDE'],
     ['fs_write_file', file('~/x'), write, 'WAKE_PATH_OUTSIDE'],
+    ['fs_write_file', file('$HOME/x'), write, 'WAKE_PATH_OUTSIDE'],
     ['fs_write_file', file('local:/etc/x'), write, 'WAKE_PATH_OUTSIDE'],
     ['browser_screenshot', { filePath: '/etc/x.png' }, exec, 'WAKE_PATH_OUTSIDE'],
     ['browser_screenshot', {}, exec, null],

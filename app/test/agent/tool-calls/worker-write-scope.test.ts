@@ -112,6 +112,7 @@ test('runs without a copy of their own have no scope, and their paths are only j
     ['/ws', '~/x', join(homedir(), 'x')],
     ['/ws', 'a~/x', '/ws/a~/x'],
     ['ssh://u@h/srv', '~/x', '~/x'],
+    ['ssh://u@h/srv', '$HOME/x', '~/x'],
     ['ssh://u@h/srv', 'a', 'a'],
     ['', 'a', 'a'],
   ] as const)

@@ -120,7 +120,9 @@ test('paths for this machine are cleaned and made absolute', () => {
     [' "src/a.ts" ', '/ws', '/ws/src/a.ts'],
     ['../b', '/ws/a', '/ws/b'],
     ['~/Desktop/a.md', '/ws', posix.join(homedir(), 'Desktop/a.md')],
+    ['$HOME/a.md', '/ws', posix.join(homedir(), 'a.md')],
     ['~$a.docx', '/ws', '/ws/~$a.docx'],
+    ['$HOMEWORK/a', '/ws', '/ws/$HOMEWORK/a'],
     ['  ', '/ws', 'INVALID_PATH'],
   ] as const)
     expect(
@@ -133,6 +135,7 @@ test('paths for this machine are cleaned and made absolute', () => {
     ['"C:\\a\\b.txt"', 'C:\\a\\b.txt'],
     ['"C:\\a\\b.txt" "D:\\c.txt"', 'D:\\c.txt'],
     ['/c:/Users/me/a.txt', 'c:\\Users\\me\\a.txt'],
+    ['%UserProfile%\\a.txt', 'C:\\Users\\me\\a.txt'],
     ['~/Desktop/a.txt', 'C:\\Users\\me\\Desktop\\a.txt'],
     ['/src/new/deep/x.c', 'C:\\ws\\src\\new\\deep\\x.c'],
     ['/run/media/disk/x', 'REMOTE_PATH_AS_LOCAL'],
