@@ -22,9 +22,12 @@ export const PROJECT_MARKERS: ReadonlySet<string> = new Set([
   'SKILL.md',
 ])
 
-/** Somebody who writes no programs has no project here, only the reports and tables that he has had made. */
-const OFFICE_FILE = /\.(?:docx?|xlsx?|pptx?|pdf|wps|et|dps|od[tsp])$/i
-/** An unpacked archive has texts too, so these count only where they lie by themselves. */
+/**
+ * Somebody who writes no programs has no project here, only the reports and tables that he has had made, and the photos
+ * that he has had sorted. Screenshots are no photos, and have other formats.
+ */
+const USERS_FILE = /\.(?:docx?|xlsx?|pptx?|pdf|wps|et|dps|od[tsp]|jpe?g|hei[cf]|tiff?)$/i
+/** An unpacked archive has texts too, so these count only where nothing else lies beside them, as in a folder of letters. */
 const TEXT_DOCUMENT = /\.(?:txt|md|csv)$/i
 
 const FALLBACK_INTERVAL_MS = 6 * HOUR_MS
@@ -221,14 +224,14 @@ export async function scanWorkspaceEntries(
       name,
       full,
       kind: item.isDirectory() ? 'dir' : 'file',
-      protectedByName: PROTECTED_NAMES.has(name) || (item.isFile() && isDocument(name)),
+      protectedByName: PROTECTED_NAMES.has(name) || (item.isFile() && isUsersFile(name)),
       ...(item.isDirectory() ? await measure(full) : own),
     })
   }
   return entries
 }
 
-const isDocument = (name: string) => OFFICE_FILE.test(name) || TEXT_DOCUMENT.test(name)
+const isUsersFile = (name: string) => USERS_FILE.test(name) || TEXT_DOCUMENT.test(name)
 
 /** What was downloaded, copied or unpacked keeps the time of its original; the second time is that of its arrival. */
 const lastChangeOf = (status: Stats | null) => Math.max(status?.mtimeMs ?? 0, status?.ctimeMs ?? 0)
@@ -239,13 +242,17 @@ async function measure(dir: string) {
   let lastActivityMs = 0
   let lastReadMs = 0 // of files: this very look is one into the folders
   let protectedByMarker = false
+  let texts = 0
+  let others = 0
   const open = [dir]
   for (let current = open.pop(); current !== undefined; current = open.pop()) {
     for (const item of await list(current)) {
-      if (PROJECT_MARKERS.has(item.name) || OFFICE_FILE.test(item.name)) protectedByMarker = true
+      if (PROJECT_MARKERS.has(item.name) || USERS_FILE.test(item.name)) protectedByMarker = true
       const path = join(current, item.name)
       if (item.isDirectory()) open.push(path)
       if (!item.isFile()) continue
+      if (TEXT_DOCUMENT.test(item.name)) texts++
+      else if (!item.name.startsWith('.')) others++ // a file manager leaves such notes
       const status = await lstat(path).catch(() => null)
       if (!status) continue
       bytes += status.size
@@ -255,6 +262,7 @@ async function measure(dir: string) {
     // A removed child leaves its trace only here.
     lastActivityMs = Math.max(lastActivityMs, lastChangeOf(await lstat(current).catch(() => null)))
   }
+  protectedByMarker ||= texts > 0 && others === 0
   return { bytes, lastActivityMs, lastReadMs, protectedByMarker }
 }
 

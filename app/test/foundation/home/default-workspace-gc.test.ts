@@ -45,12 +45,15 @@ test('reclaims what lies unused and leaves projects alone', async () => {
   expect(await scanWorkspaceEntries(root, { maxEntries: 2 })).toHaveLength(2)
 })
 
-test('documents stay, whoever had them made without choosing a folder', async () => {
+test('documents and photos stay, whoever had them made or sorted without choosing a folder', async () => {
   const root = tempDir()
-  const documents = ['年终总结.docx', '会议纪要.txt', '报销/十二月.XLSX']
-  writeFiles(root, Object.fromEntries([...documents, 'probe.py', 'unpacked/LICENSE.txt'].map((name) => [name, 'x'])))
+  const documents = ['年终总结.docx', '会议纪要.txt', '报销/十二月.XLSX', '照片/春节/IMG_1.JPG', '信件/王总.md']
+  writeFiles(
+    root,
+    Object.fromEntries([...documents, 'probe.py', 'unpacked/LICENSE.txt', 'unpacked/a.js'].map((name) => [name, 'x'])),
+  )
   expect(await pruneDefaultWorkspace({ root, now: now + 400 * DAY })).toMatchObject({ deleted: 2 })
-  expect(readdirSync(root).sort()).toEqual(['会议纪要.txt', '年终总结.docx', '报销'])
+  expect(readdirSync(root).sort()).toEqual(['会议纪要.txt', '信件', '年终总结.docx', '报销', '照片'])
 })
 
 test('a folder that a conversation works in stays, and one that somebody has begun to work in', async () => {
