@@ -111,8 +111,8 @@ export async function rollbackToTree<Files extends { safeIds: readonly string[];
   // Another attempt may still take commits off a branch.
   const paths = errors.length ? [] : [...end.changed.map(({ path }) => path), ...end.created]
   const kept = await listKeptContents(target, paths)
-  // Who has committed a change wants to keep it.
-  const inHead = turn.hasForeignCommits ? await listOtherEntries(target, workingTree, 'HEAD') : []
+  // Who has committed a change wants to keep it. What was open at the start, and still is, is in no commit.
+  const inHead = turn.hasForeignCommits ? await listOtherEntries(target, gitStart.refs.head || workingTree, 'HEAD') : []
   const committed = new Map(inHead.map(({ path, id }) => [path, id]))
 
   const treeFiles = await describeTreeFiles(target, end, inTree)

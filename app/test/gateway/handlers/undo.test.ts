@@ -751,18 +751,19 @@ test.each(['a folder of the project', 'a link to it'])(
 )
 
 test('a commit beside a command that has nothing to do with git is not the command’s', async () => {
-  const { dir, git, commit, put, get, start } = openWorkspace('a repository')
+  const { dir, root, git, commit, put, get, start } = openWorkspace('a repository')
   commit('a.txt', 'b.txt', 'gone.txt')
+  runScript(root, `${MANY('photos', 130)}; git add photos`)
   const { begin, call, rollback } = start()
   await begin()
-  const command = 'echo built > b.txt; touch ../begun; until [ -e ../go-on ]; do sleep 0.05; done'
+  const command = 'echo built > b.txt; rm -r photos; touch ../begun; until [ -e ../go-on ]; do sleep 0.05; done'
   const running = call('host.exec', { command })
   await waitUntil(() => existsSync(join(dir, 'begun')))
   put('a.txt', 'by the user')
   put('new.txt', 'by the user')
   git('add', 'a.txt', 'new.txt')
   git('rm', '-q', 'gone.txt')
-  git('commit', '-qm', 'of the user')
+  git('commit', '-qm', 'of the user', 'a.txt', 'new.txt', 'gone.txt')
   writeFileSync(join(dir, 'go-on'), '')
   await running
   await call('undo.turn_finalize')
@@ -772,7 +773,8 @@ test('a commit beside a command that has nothing to do with git is not the comma
     'by the user',
     'start\n',
   ])
-  expect(git('status', '--porcelain'), 'the next commit takes nothing of that back').toBe('')
+  const photos = numbered('photos', 130).map((path) => `A  ${path}\n`)
+  expect(git('status', '--porcelain'), 'the next commit takes nothing of that back').toBe(photos.join(''))
 })
 
 test('the user takes back what he once allowed elsewhere, without allowing it again', async () => {
