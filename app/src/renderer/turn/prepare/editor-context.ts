@@ -2,6 +2,7 @@
 import type { EditorSignals } from '../../../agent/context/context-signals.ts'
 import { fenced } from '../../../foundation/base/fenced-text.ts'
 import { getAgentLimits } from '../../../foundation/settings/agent-limits.ts'
+import { unsavedDocumentsOfWorkspace } from '../../panes/files/editor/documents.ts'
 import {
   type EditorContext,
   getMonacoEditorContext,
@@ -16,14 +17,18 @@ import { ctxLimitsFor } from './context-limits.ts'
 export interface EditorFocus extends EditorContext {
   /** The file that is selected in the session's files pane. */
   artifactPath: string | null
+  /** What the user has typed there is not in the files that the agent reads. */
+  unsavedPaths: string[]
 }
 
 /** Of a turn for a peer: what the user has open or selected is not for that machine, nor what its "here" means. */
-export const NO_FOCUS: EditorFocus = { activeFilePath: null, selection: null, artifactPath: null }
+export const NO_FOCUS: EditorFocus = { activeFilePath: null, selection: null, artifactPath: null, unsavedPaths: [] }
 
 export function editorFocusOf(sessionId: string): EditorFocus {
-  const editor = sessionId === currentSessionId ? getMonacoEditorContext() : { activeFilePath: null, selection: null }
-  return { ...editor, artifactPath: getSelectedArtifactPath(sessionId) }
+  const isViewed = sessionId === currentSessionId
+  const editor = isViewed ? getMonacoEditorContext() : { activeFilePath: null, selection: null }
+  const unsavedPaths = isViewed ? unsavedDocumentsOfWorkspace().map(({ path }) => path) : []
+  return { ...editor, artifactPath: getSelectedArtifactPath(sessionId), unsavedPaths }
 }
 
 export const editorSignalsOf = ({ activeFilePath, selection, artifactPath }: EditorFocus): EditorSignals => ({
@@ -43,7 +48,14 @@ function cappedSelection(text: string) {
   return text.length > max ? `${text.slice(0, max).toWellFormed()}\n…（已截断，原文 ${text.length} 字符）` : text
 }
 
-export function buildEditorContextBlock({ activeFilePath, selection, artifactPath }: EditorFocus) {
+const unsavedLine = (paths: string[]) =>
+  paths.length > 0 &&
+  `用户在编辑器里有还没保存的修改：${paths.join('、')}。你读到的是磁盘上的旧内容：任务涉及这些文件时，先请用户保存（Ctrl+S），不要改旧的。`
+
+export const buildEditorContextBlock = (focus: EditorFocus) =>
+  [focusBlock(focus), unsavedLine(focus.unsavedPaths)].filter(Boolean).join('\n')
+
+function focusBlock({ activeFilePath, selection, artifactPath }: EditorFocus) {
   if (selection)
     return [
       '【编辑器上下文 · 当前焦点】',
