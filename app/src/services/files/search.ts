@@ -24,6 +24,7 @@ const MAX_FILE_BYTES = 1024 * 1024
 
 const RG_TIMEOUT_MS = 20_000
 const RG_QUIET_MS = 40
+const RG_IGNORED_TIMEOUT_MS = 5000
 const RG_OUTPUT_MAX_CHARS = 8 * 1024 * 1024
 /** Match and context records read from one answer of ripgrep. */
 export const MAX_RAW_GREP_ITEMS = 20_000
@@ -168,19 +169,22 @@ export async function grepWorkspace(
   const limit = clampLimit(options.maxResults, DEFAULT_GREP_LIMIT, MAX_GREP_LIMIT)
   const context = resolveGrepContext(options)
   const type = String(options.type ?? '').trim()
-  const args = [
-    // The file name also when a single file is searched: the count is read from behind it.
-    ...(options.count === true ? ['--count-matches', '--with-filename'] : ['--json']),
+  const scopeArgs = [
     ...['--no-config', '--max-filesize', '1M', ...ignoreArgs],
     ...(options.regex === true ? [] : ['-F']),
     ...(options.caseInsensitive === true ? ['-i'] : []),
     ...rgFileArgs(glob, excludedFolders(toRelative(searchPath, base))),
     ...(type ? [`--type=${type}`] : []),
     ...(options.multiline === true ? ['-U', '--multiline-dotall'] : []),
-    ...(options.count !== true && context.before > 0 ? ['-B', String(context.before)] : []),
-    ...(options.count !== true && context.after > 0 ? ['-A', String(context.after)] : []),
     // The size of each file is asked for by its path, so a short one is quicker.
     ...['--', options.pattern, searchPath === base ? '.' : searchPath],
+  ]
+  const args = [
+    // The file name also when a single file is searched: the count is read from behind it.
+    ...(options.count === true ? ['--count-matches', '--with-filename'] : ['--json']),
+    ...(options.count !== true && context.before > 0 ? ['-B', String(context.before)] : []),
+    ...(options.count !== true && context.after > 0 ? ['-A', String(context.after)] : []),
+    ...scopeArgs,
   ]
   let probe: Promise<OversizeSkipped | null> | undefined
   const documents: string[] = []
@@ -194,13 +198,16 @@ export async function grepWorkspace(
       onLine: options.count === true ? found.addCount : found.add,
     })
   const found = createMatchReader(base, isWithheld)
-  const foundInGbk = createMatchReader(base, isWithheld)
-  const [run, gbkRun] = await Promise.all([
+  const otherwise = encodingsToTry(options.pattern).map((encoding) => ({
+    encoding,
+    found: createMatchReader(base, isWithheld),
+  }))
+  const [run, ...otherRuns] = await Promise.all([
     runRg(found, [], probeOnce),
-    looksOtherwiseInGbk(options.pattern) ? runRg(foundInGbk, ['--encoding=gbk']) : null,
+    ...otherwise.map(({ encoding, found }) => runRg(found, [`--encoding=${encoding}`])),
   ])
-  if (gbkRun) await found.addFilesInGbk(foundInGbk)
-  const killed = run?.killed === true || gbkRun?.killed === true
+  for (const [at, other] of otherwise.entries()) if (otherRuns[at]) await found.addFilesOtherwise(other.found)
+  const killed = [run, ...otherRuns].some((run) => run?.killed === true)
   let answer: GrepResult
   if (!run) answer = await grepJsFallback(base, searchPath, limit, context, { ...options, glob }, isWithheld)
   else if (options.count === true)
@@ -209,7 +216,17 @@ export async function grepWorkspace(
     const matches = found.hits(limit, context)
     answer = { ok: true, matches, truncated: killed || matches.length >= limit, source: 'rg', context }
   }
-  return withDocumentsHint(await withOversizeHint(answer, probeOnce), documents)
+  const explained = withDocumentsHint(await withOversizeHint(answer, probeOnce), documents)
+  if (!run || killed || !isWithoutHit(explained)) return explained
+  const ignored: string[] = []
+  await spawnRg(['--files-with-matches', '--no-ignore', ...scopeArgs], base, {
+    timeoutMs: RG_IGNORED_TIMEOUT_MS,
+    onLine(line) {
+      const file = path.resolve(base, line.trim())
+      if (file !== base && !isWithheld(file)) ignored.push(toRelative(file, base))
+    },
+  })
+  return withIgnoredHint(explained, ignored.sort(comparePaths))
 }
 
 export async function globWorkspace(root: string, options: GlobOptions): Promise<GlobResult> {
@@ -348,8 +365,14 @@ export interface RgRecord {
   text: string
 }
 
-/** Many a table or note is still saved in GBK, where Chinese text has other bytes: it would count as not there. */
-const looksOtherwiseInGbk = (pattern: string) => /[^\0-\x7f]/.test(pattern)
+/**
+ * Excel still saves many a table in the encoding of its Windows, GBK or that of the West. Whatever is not ASCII has other
+ * bytes there, and would count as not there.
+ */
+function encodingsToTry(pattern: string): string[] {
+  if (/^[\0-\x7f]*$/.test(pattern)) return []
+  return /^[\0-\xff€‘’“”–—]*$/.test(pattern) ? ['gbk', 'windows-1252'] : ['gbk']
+}
 
 type MatchReader = ReturnType<typeof createMatchReader>
 
@@ -393,8 +416,8 @@ function createMatchReader(root: string, isWithheld: IsWithheld) {
 
   const count = () => counts.values().reduce((sum, matches) => sum + matches, 0)
 
-  /** From a search that took every file for GBK. */
-  async function addFilesInGbk(found: Pick<MatchReader, 'files' | 'counts'>) {
+  /** From a search that took every file for one of another encoding. */
+  async function addFilesOtherwise(found: Pick<MatchReader, 'files' | 'counts'>) {
     for (const [file, matches] of found.counts) {
       if (matches <= (counts.get(file) ?? 0)) continue
       const bytes = await readFile(path.resolve(root, file)).catch(() => null)
@@ -404,7 +427,7 @@ function createMatchReader(root: string, isWithheld: IsWithheld) {
     }
   }
 
-  return { files, counts, add, addCount, hits, count, addFilesInGbk }
+  return { files, counts, add, addCount, hits, count, addFilesOtherwise }
 }
 
 /** Context goes by the place among a file's records, and leaves out the lines that match themselves. */
@@ -489,7 +512,7 @@ async function grepJsFallback(
     (file) => (extensions?.includes(path.extname(file).toLowerCase()) ?? true) && !isWithheld(path.join(root, file)),
   )
 
-  const decode = looksOtherwiseInGbk(options.pattern) ? decodeConsoleBytes : (bytes: Buffer) => bytes.toString('utf8')
+  const decode = encodingsToTry(options.pattern).length ? decodeConsoleBytes : (bytes: Buffer) => bytes.toString('utf8')
   const countOnly = options.count === true
   const matches: GrepHit[] = []
   let count = 0
@@ -598,9 +621,17 @@ function scanOneFileForGrep(
   return { count, hits }
 }
 
+const isWithoutHit = (answer: GrepResult): answer is GrepAnswer =>
+  answer.ok && answer.matches.length === 0 && !answer.count
+
+const withNote = (answer: GrepAnswer, note: string): GrepAnswer => ({
+  ...answer,
+  note: answer.note ? `${answer.note}\n${note}` : note,
+})
+
 /** Large files are skipped silently, so an answer without a hit says when there were any. */
 async function withOversizeHint(answer: GrepResult, probe: () => Promise<OversizeSkipped | null>): Promise<GrepResult> {
-  if (!answer.ok || answer.matches.length > 0 || (answer.count ?? 0) > 0) return answer
+  if (!isWithoutHit(answer)) return answer
   const oversizeSkipped = await probe()
   if (!oversizeSkipped?.count) return answer
   const { count, examples, truncated } = oversizeSkipped
@@ -615,11 +646,20 @@ async function withOversizeHint(answer: GrepResult, probe: () => Promise<Oversiz
 const DOCUMENT = /\.(?:docx?|xlsx?|pptx?|pdf)$/i
 
 function withDocumentsHint(answer: GrepResult, documents: readonly string[]): GrepResult {
-  if (!documents.length || !answer.ok || answer.matches.length > 0 || (answer.count ?? 0) > 0) return answer
+  if (!documents.length || !isWithoutHit(answer)) return answer
   const note =
     `搜索范围内有 ${documents.length} 个 Word、Excel、PPT 或 PDF 文件（如 ${documents.slice(0, 3).join('、')}），` +
     'grep 读不到其中的文字，0 命中不等于里面没有；要查它们，用 host_exec 运行脚本提取文字。'
-  return { ...answer, note: answer.note ? `${answer.note}\n${note}` : note }
+  return withNote(answer, note)
+}
+
+/** Data is often kept out of git, and the user asks about it all the same. */
+function withIgnoredHint(answer: GrepAnswer, files: readonly string[]): GrepAnswer {
+  if (!files.length) return answer
+  const note =
+    `.gitignore 忽略的文件不在搜索范围内，其中有 ${files.length} 个含有要找的内容（如 ${files.slice(0, 3).join('、')}）；` +
+    '要看命中行，把 path 设为那个文件或它所在的目录。'
+  return withNote(answer, note)
 }
 
 /** What the search leaves out as binary is handed to `addBinary`. */

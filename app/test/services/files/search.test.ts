@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type GlobOptions, globWorkspace, grepWorkspace } from '../../../src/services/files/search.ts'
+import { gitRepo } from '../../fixtures/files/git-repo.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
 import { writeFiles } from '../../fixtures/files/write-files.ts'
 
@@ -109,6 +110,28 @@ test('Chinese text is found in GBK files too, and not twice in those that are UT
   for (const answer of await bothRoads(() => grepWorkspace(folder, { ...options, count: true })))
     expect(answer).toMatchObject({ count: 2 })
   expect(await grepWorkspace(folder, { pattern: '李四', glob: '*.txt' })).toMatchObject({ matches: [{ line: 1 }] })
+})
+
+test('a name with an accent is found in a table of a Western Excel too', async () => {
+  const folder = tempDir()
+  writeFiles(folder, { 'ansi.csv': Buffer.from('name\nM\xfcller\n', 'latin1'), 'utf8.csv': 'name\nMüller\n' })
+  expect(await grepWorkspace(folder, { pattern: 'Müller' })).toMatchObject({
+    matches: ['ansi.csv', 'utf8.csv'].map((path) => ({ path, line: 2, text: 'Müller' })),
+  })
+})
+
+test('an answer without a hit names the ignored files that have one, and they are found where asked for', async () => {
+  const { root } = gitRepo({ '.gitignore': 'data/\n*.tsv\n', 'clean.py': 'load()' }, tempDir())
+  writeFiles(root, { 'data/raw/sales.csv': 'ACME,7', 'b.tsv': 'ACME,8', 'node_modules/x.js': 'ACME' })
+  for (const count of [false, true])
+    expect(await grepWorkspace(root, { pattern: 'ACME', count })).toMatchObject({
+      matches: [],
+      note: expect.stringContaining('2 个含有要找的内容（如 b.tsv、data/raw/sales.csv）'),
+    })
+  for (const path of ['data', 'data/raw/sales.csv', 'b.tsv'])
+    expect(await grepWorkspace(root, { pattern: 'ACME', path })).toMatchObject({ matches: [{ line: 1 }] })
+  expect(await globWorkspace(root, { pattern: 'data/**/*.csv' })).toMatchObject({ files: ['data/raw/sales.csv'] })
+  expect(await grepWorkspace(root, { pattern: 'nowhere' })).not.toHaveProperty('note')
 })
 
 test('a line in another encoding is found with what can be read of it', async () => {
