@@ -25,8 +25,8 @@ const WORKSPACE_README = `# 默认工作目录
 **这里是落脚点，不是长期仓库**：应用会自动回收它 ——
 超过「默认工作区保留天数」（默认 30 天）没动过的条目会被删除；
 总容量超过上限（默认 1 GB）时从最旧的开始继续清。
-含工程标记（.git / package.json / Cargo.toml / pyproject.toml / go.mod / requirements.txt / SKILL.md）
-或最近 24 小时内动过的条目永不自动删除。
+含工程标记（.git / package.json / Cargo.toml / pyproject.toml / go.mod / requirements.txt / SKILL.md）、
+含文档、网页、照片、视频、音频或压缩包，或最近 24 小时内动过的条目永不自动删除。
 要长期保留的产出请放进自选工作空间，别停在这里。
 `
 

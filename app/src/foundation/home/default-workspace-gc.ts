@@ -23,10 +23,16 @@ export const PROJECT_MARKERS: ReadonlySet<string> = new Set([
 ])
 
 /**
- * Somebody who writes no programs has no project here, only the reports and tables that he has had made, and the photos
- * that he has had sorted. Screenshots are no photos, and have other formats.
+ * Somebody who writes no programs has no project here, only what he has had made, sorted or packed: documents, pages,
+ * photos, films. Screenshots and recordings of the screen are none of these, and have other formats.
  */
-const USERS_FILE = /\.(?:docx?|xlsx?|pptx?|pdf|wps|et|dps|od[tsp]|jpe?g|hei[cf]|tiff?)$/i
+const USERS_FILE = new RegExp(
+  `\\.(?:${[
+    'docx?|xlsx?|pptx?|pdf|wps|et|dps|od[tsp]|rtf|epub|html?|ics|vcf',
+    'jpe?g|hei[cf]|tiff?|mp4|mov|m4v|3gp|avi|mp3|m4a|wav|zip|7z|rar',
+  ].join('|')})$`,
+  'i',
+)
 /** An unpacked archive has texts too, so these count only where nothing else lies beside them, as in a folder of letters. */
 const TEXT_DOCUMENT = /\.(?:txt|md|csv)$/i
 

@@ -19,7 +19,7 @@ const now = Date.now()
 test('reclaims what lies unused and leaves projects alone', async () => {
   const root = tempDir()
   const outside = tempDir()
-  const files = ['old.log', 'package.json', 'clips/a/b.mp4', 'app/deep/package.json', 'README.md', '.zolvar/x']
+  const files = ['old.log', 'package.json', 'clips/a/b.webm', 'app/deep/package.json', 'README.md', '.zolvar/x']
   writeFiles(root, Object.fromEntries(files.map((name) => [name, 'x'])))
   writeFiles(outside, { 'kept.log': 'x' })
   symlinkSync(outside, join(root, 'clips/link'))
@@ -47,13 +47,16 @@ test('reclaims what lies unused and leaves projects alone', async () => {
 
 test('documents and photos stay, whoever had them made or sorted without choosing a folder', async () => {
   const root = tempDir()
-  const documents = ['年终总结.docx', '会议纪要.txt', '报销/十二月.XLSX', '照片/春节/IMG_1.JPG', '信件/王总.md']
+  const documents = [
+    ...['年终总结.docx', '会议纪要.txt', '报销/十二月.XLSX', '照片/春节/IMG_1.JPG', '信件/王总.md'],
+    ...['旅行计划.html', '手机视频/宝宝.MP4', '旧照片.zip'],
+  ]
   writeFiles(
     root,
     Object.fromEntries([...documents, 'probe.py', 'unpacked/LICENSE.txt', 'unpacked/a.js'].map((name) => [name, 'x'])),
   )
   expect(await pruneDefaultWorkspace({ root, now: now + 400 * DAY })).toMatchObject({ deleted: 2 })
-  expect(readdirSync(root).sort()).toEqual(['会议纪要.txt', '信件', '年终总结.docx', '报销', '照片'])
+  expect(readdirSync(root).sort()).toEqual(documents.map((name) => name.split('/')[0]).sort())
 })
 
 test('a folder that a conversation works in stays, and one that somebody has begun to work in', async () => {
