@@ -14,6 +14,7 @@ import { assertAllowedPath, isPathMissingError } from '../../foundation/workspac
 import { assertNoAttachment, attachmentOfToday, noteOnAttachment } from '../../services/files/attachments.ts'
 import {
   assertCanBeText,
+  assertNotebookOpens,
   assertTextWasReadable,
   decodeWriteData,
   type ExactContent,
@@ -375,7 +376,10 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
 
     async 'fs.write_file'(params: WriteParams) {
       const isText = params.encoding !== 'base64' && !isCallByUser()
-      if (isText) assertCanBeText(params.filePath ?? '')
+      if (isText) {
+        assertCanBeText(params.filePath ?? '')
+        assertNotebookOpens(params.filePath ?? '', params.data ?? '')
+      }
       const written = await writeFileOfCall(params, waitForTurn)
       const about = isText && noteOnTable(written.path ?? '', params.data ?? '')
       return { ...written, ...(about && { about }) }
@@ -396,12 +400,14 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
               await readFileOfCall({ filePath, encoding: 'base64', maxBytes }, readAllowedTextFile, true),
             )
           },
-          writeUtf8: (filePath, data, { undoBeforeText }) =>
-            writeFileOfCall(
+          writeUtf8: (filePath, data, { undoBeforeText }) => {
+            assertNotebookOpens(filePath, data, undoBeforeText)
+            return writeFileOfCall(
               { filePath, data, encoding: 'utf8', undoSessionId, undoTurnId, undoBeforeText, stateRead },
               (_fileKey, change) => change(), // its turn has come with the edit's
               { act, mayWait },
-            ),
+            )
+          },
         })
       const key = await fileKey(normalizeEditArgs(params).filePath)
       if (!key) return edit(true)

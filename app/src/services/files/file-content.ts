@@ -1,6 +1,7 @@
 // How the bytes of a file travel as text: as the window that a reader asked for, and exact to the byte for undo.
 import { isUtf8 } from 'node:buffer'
 import { codedError } from '../../foundation/base/coded-error.ts'
+import { messageOf } from '../../foundation/base/unknown-value.ts'
 
 /** `encoding` of the answer names what `data` holds. Unknown encodings count as UTF-8. */
 export function encodeWindow(bytes: Buffer, encoding?: string | null): { data: string; encoding: BufferEncoding } {
@@ -40,6 +41,30 @@ export function assertCanBeText(path: string) {
     retryable: false,
     suggestedFix: '用 host_exec 运行脚本生成（如 Python 的 python-docx、openpyxl），或改写成 .md、.csv、.html',
   })
+}
+
+/**
+ * A cell's quotes and line ends are escaped in a notebook, and one that an agent forgets keeps Jupyter from opening it.
+ * `before` is the text that an edit changes: what was broken already may be mended step by step.
+ */
+export function assertNotebookOpens(path: string, data: string, before = '{}') {
+  if (!/\.ipynb$/i.test(path) || !data.trim()) return
+  const problem = jsonProblem(data)
+  if (!problem || jsonProblem(before)) return
+  throw codedError('FS_WRITE_BROKEN_NOTEBOOK', `这样改后 Jupyter 打不开这个笔记本，没有写入：${path}（${problem}）`, {
+    retryable: false,
+    suggestedFix:
+      '.ipynb 是 JSON：单元格里的引号写成 \\"，换行写成 \\n，各行之间有逗号；几处相关的改动放进同一次调用的 edits。也可以用 host_exec 运行脚本改（Python 的 json 或 nbformat）',
+  })
+}
+
+function jsonProblem(text: string): string | null {
+  try {
+    JSON.parse(text)
+    return null
+  } catch (error) {
+    return messageOf(error)
+  }
 }
 
 /** An agent that writes back what it could not read would replace those characters for good. */

@@ -194,6 +194,21 @@ test.each(places)('a table that Excel would garble is written with a word on tha
     expect(await aboutWriting(path, data), path).toBeUndefined()
 })
 
+test.each(places)('no edit leaves a notebook that does not open, %s', async (place) => {
+  const { fs, put, get } = openWorkspace(place)
+  const notebook = '{"cells": [{"source": ["load(1)"]}]}'
+  put('a.ipynb', notebook)
+  const edit = (newString: string, filePath = 'a.ipynb') =>
+    fs['fs.edit_file']({ filePath, oldString: 'load(1)', newString, ...turn })
+  const broken = { code: 'FS_WRITE_BROKEN_NOTEBOOK' }
+  await expect(edit('load("x")')).rejects.toMatchObject(broken)
+  await expect(fs['fs.write_file']({ filePath: 'b.ipynb', data: 'load("x")', ...turn })).rejects.toMatchObject(broken)
+  expect(get('a.ipynb').toString()).toBe(notebook)
+  expect(await edit('load(\\"x\\")')).toMatchObject({ ok: true })
+  put('torn.ipynb', '{"cells": ["load(1)" "b"')
+  expect(await edit('load(2)', 'torn.ipynb')).toMatchObject({ ok: true })
+})
+
 test.each(places)('edits of one file at the same time all arrive, %s', async (place) => {
   const { fs, put, get, root } = openWorkspace(place)
   const names = Array.from({ length: 20 }, (_, i) => `item${i}.`)
