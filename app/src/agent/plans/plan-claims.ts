@@ -1,5 +1,6 @@
 // What keeps a plan from running twice, whichever processes share the data directory and whatever their clocks do.
 import { atomicWriteFileSync } from '../../foundation/base/atomic-file.ts'
+import { DAY_MS, HOUR_MS } from '../../foundation/base/durations.ts'
 import { tryFileLock } from '../../foundation/base/file-lock.ts'
 import { fileNameOf } from '../../foundation/base/file-name.ts'
 import { readJsonFile } from '../../foundation/base/json-file.ts'
@@ -10,6 +11,8 @@ import { nextRun, toWallClock } from './recurrence.ts'
 
 /** More than the hour by which clocks are set back, for a plan of every minute. */
 const OCCURRENCES_KEPT = 200
+/** The longest day has an hour more. */
+const DAILY_MS = DAY_MS + HOUR_MS
 
 export type PlanClaims = ReturnType<typeof createPlanClaims>
 
@@ -33,12 +36,23 @@ export function createPlanClaims(userData: string) {
       return true
     },
 
-    /** The last time of a plan that came while no program ran. It never comes again, and somebody may rely on it. */
-    missedTime(plan: PlanRecord, startedAt: number): number | null {
+    /**
+     * A time that came while no program ran, and that somebody may rely on: the last of a plan, or one that does not come
+     * again the next day. `changedAt` is when a program last wrote the plans: what was due before then has had its run.
+     */
+    missedTime(plan: PlanRecord, startedAt: number, changedAt: number): number | null {
       const { id, trigger, createdAt, lastRunAt } = plan
-      if (trigger !== 'schedule' || nextRun(plan, startedAt) !== null) return null
-      const at = nextRun(plan, Date.parse(lastRunAt ?? createdAt))
-      return at === null || at > startedAt || occurrencesOf(id).includes(toWallClock(at)) ? null : at
+      if (trigger !== 'schedule') return null
+      const since = Date.parse(lastRunAt ?? createdAt)
+      const isOver = nextRun(plan, startedAt) === null
+      let at = nextRun(plan, isOver ? since : Math.max(since, changedAt))
+      if (at === null || at > startedAt) return null
+      if (!isOver) {
+        let next = nextRun(plan, at)!
+        if (next - at <= DAILY_MS) return null
+        for (; next <= startedAt; next = nextRun(plan, next)!) at = next
+      }
+      return occurrencesOf(id).includes(toWallClock(at)) ? null : at
     },
   }
 }

@@ -34,6 +34,10 @@ export function readLastPlanRuns(userData: string): number[] {
     .flatMap(({ enabled, lastRunAt }) => (enabled && lastRunAt ? Date.parse(lastRunAt) : []))
 }
 
+/** When a plan was last changed, or its run recorded. */
+export const lastPlanChange = (userData: string) =>
+  statSync(join(userData, PLANS_FILE), { throwIfNoEntry: false })?.mtimeMs ?? 0
+
 export function openPlansFile(userData: string, onDamage: (message: string) => void) {
   const path = join(userData, PLANS_FILE)
   let plans: PlanRecord[] = []

@@ -3,6 +3,7 @@ import { createPlanClaims } from '../../agent/plans/plan-claims.ts'
 import { type CreatePlanRequest, parsePlanFromText } from '../../agent/plans/plan-from-words.ts'
 import type { PlanRecord, PlanRunResult } from '../../agent/plans/plan-record.ts'
 import { createPlanSessions } from '../../agent/plans/plan-session.ts'
+import { lastPlanChange } from '../../agent/plans/plans-file.ts'
 import { createPlansStore } from '../../agent/plans/plans-store.ts'
 import { createPlansScheduler } from '../../agent/plans/scheduler.ts'
 import { getActiveAgentLoopCount } from '../../agent/run/loop-runner.ts'
@@ -29,6 +30,7 @@ export type PlansRuntime = ReturnType<typeof bootPlansRuntime>
 export function bootPlansRuntime(services: Services, listeners: PlanListeners = {}) {
   const { userData, log, gateway } = services
   const startedAt = Date.now()
+  const changedAt = lastPlanChange(userData)
   let isEnding = false
 
   const plansStore = createPlansStore(userData, (message) => {
@@ -63,7 +65,7 @@ export function bootPlansRuntime(services: Services, listeners: PlanListeners = 
     try {
       const plan = plansStore.get(planId)
       if (plan?.runState) return await turns.closeInterruptedRun(plan)
-      const missedAt = plan && claims.missedTime(plan, startedAt)
+      const missedAt = plan && claims.missedTime(plan, startedAt, changedAt)
       if (missedAt) await turns.reportMissedRun(plan, missedAt)
     } finally {
       release()
@@ -72,7 +74,8 @@ export function bootPlansRuntime(services: Services, listeners: PlanListeners = 
 
   async function recoverInterruptedRuns(retriesLeft = RECOVERY_RETRIES) {
     let failures = 0
-    const isOpen = (plan: PlanRecord) => plan.runState !== null || claims.missedTime(plan, startedAt) !== null
+    const isOpen = (plan: PlanRecord) =>
+      plan.runState !== null || claims.missedTime(plan, startedAt, changedAt) !== null
     for (const { id, name } of plansStore.list().filter(isOpen))
       await recover(id).catch((error) => {
         failures++

@@ -1,5 +1,5 @@
 // What becomes of a reminder whose time comes while the program is closed.
-import { readFileSync, writeFileSync } from 'node:fs'
+import { readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { PlanRecord } from '../../../src/agent/plans/plan-record.ts'
@@ -9,7 +9,7 @@ import { withoutPeers } from '../../fixtures/desktop/without-peers.ts'
 import { tempDir, tempHome } from '../../fixtures/files/temp-dir.ts'
 import { until } from '../../fixtures/waiting.ts'
 
-test('the next start tells once of a single time that passed without the program, and does not run it late', async () => {
+test('the next start tells once of a time that passed without the program, and does not run it late', async () => {
   tempHome()
   const userData = tempDir()
   withoutPeers(userData)
@@ -17,31 +17,35 @@ test('the next start tells once of a single time that passed without the program
     bootHeadless({ userData, workspace: tempDir(), log: createLogger({ level: 'error' }), plans: true })
   const path = join(userData, 'plans.json')
   const stored = (): PlanRecord[] => JSON.parse(readFileSync(path, 'utf8')).plans
+  const hoursAgo = (hours: number) => new Date(Date.now() - hours * 3_600_000).toISOString()
   const base = { prompt: 'call the bank', createdAt: '2026-01-01T00:00:00Z', onceAt: '2026-01-02T09:00:00' }
   const rule = { ...base, onceAt: '', dtstart: '2026-01-02T09:00:00' }
   const plans: Partial<PlanRecord>[] = [
     { ...base, id: 'missed' },
     { ...rule, id: 'counted', rrule: 'FREQ=DAILY;COUNT=2' },
-    { ...rule, id: 'goes-on', rrule: 'FREQ=DAILY' },
+    { ...rule, id: 'weekly', rrule: 'FREQ=WEEKLY', dtstart: hoursAgo(1) },
+    { ...rule, id: 'moved-here-later', rrule: 'FREQ=WEEKLY', dtstart: hoursAgo(3) },
+    { ...rule, id: 'daily', rrule: 'FREQ=DAILY' },
     { ...rule, id: 'never', rrule: 'every day' },
     { ...base, id: 'ran', lastRunOk: false, lastRunAt: '2026-01-02T09:05:00Z' },
     { ...base, id: 'off', enabled: false },
     { ...base, id: 'never-meant', createdAt: '2026-01-03T00:00:00Z' },
   ]
   writeFileSync(path, JSON.stringify({ version: 1, plans }))
+  utimesSync(path, new Date(), new Date(hoursAgo(2)))
 
   for (let starts = 0; starts < 2; starts++) {
     const { gateway, stop } = await start()
     const told = { lastRunOk: false, lastRunSummary: expect.stringContaining('到点时程序没有运行') }
-    await until(() => stored().slice(0, 2)).toMatchObject([told, told])
-    for (const { deliver } of stored().slice(0, 2)) {
+    await until(() => stored().slice(0, 3)).toMatchObject([told, told, told])
+    for (const { deliver } of stored().slice(0, 3)) {
       const [question, answer, ...more] = await gateway.invokeRpc('memory.messages_recent', deliver)
       expect(question?.content).toContain('call the bank')
-      expect(answer?.content).toContain('这次没有执行（2026/1/2 09:00:00）')
+      expect(answer?.content).toContain('这次没有执行（')
       expect(more).toEqual([])
     }
-    expect(await gateway.invokeRpc('memory.sessions_list', {})).toHaveLength(2)
+    expect(await gateway.invokeRpc('memory.sessions_list', {})).toHaveLength(3)
     await stop()
   }
-  expect(stored().slice(2)).toMatchObject(plans.slice(2).map(({ lastRunAt = null }) => ({ lastRunAt })))
+  expect(stored().slice(3)).toMatchObject(plans.slice(3).map(({ lastRunAt = null }) => ({ lastRunAt })))
 })
