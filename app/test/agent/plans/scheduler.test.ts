@@ -66,6 +66,12 @@ test.for([
   ['Europe/Berlin', 'FREQ=DAILY;BYHOUR=2;BYMINUTE=30', '2027-03-28T00:00Z', '2027-03-28T01:30'],
   ['America/New_York', 'FREQ=DAILY;BYHOUR=1;BYMINUTE=30', '2027-11-07T06:10Z', '2027-11-08T06:30'],
   ['UTC', `${AT_NINE};COUNT=3`, '2027-01-03T09:01Z', undefined],
+  [
+    'UTC',
+    'FREQ=MONTHLY;BYMONTHDAY=28,29,30,31;BYSETPOS=-1;BYHOUR=9;BYMINUTE=0',
+    '2027-02-01T00:00Z',
+    '2027-02-28T09:00',
+  ],
   ['UTC', 'FREQ=SECONDLY;BYMONTH=2;BYMONTHDAY=30', '2027-01-04T00:00Z', undefined],
   ['UTC', 'every day', '2027-01-04T00:00Z', undefined],
 ])('next run in %s of %s after %s', ([zone, rrule = '', now = '', next]) => {
