@@ -33,8 +33,9 @@ const USERS_FILE = new RegExp(
   ].join('|')})$`,
   'i',
 )
-/** An unpacked archive has texts too, so these count only where nothing else lies beside them, as in a folder of letters. */
+/** An unpacked archive has texts too, so these count only beside nothing but pictures, as in a folder of letters or recipes. */
 const TEXT_DOCUMENT = /\.(?:txt|md|csv)$/i
+const PICTURE = /\.(?:png|svg|webp|gif|bmp)$/i
 
 const FALLBACK_INTERVAL_MS = 6 * HOUR_MS
 const LONGEST_PLAN_RUN_MS = 6 * HOUR_MS
@@ -258,7 +259,7 @@ async function measure(dir: string) {
       if (item.isDirectory()) open.push(path)
       if (!item.isFile()) continue
       if (TEXT_DOCUMENT.test(item.name)) texts++
-      else if (!item.name.startsWith('.')) others++ // a file manager leaves such notes
+      else if (!PICTURE.test(item.name) && !item.name.startsWith('.')) others++ // a file manager leaves such notes
       const status = await lstat(path).catch(() => null)
       if (!status) continue
       bytes += status.size
