@@ -18,14 +18,14 @@ import {
 } from './undo-disk.ts'
 
 const TIMEOUT_MS = 60_000
-/** Each has six words. */
+/** Each has seven words. */
 const SWAPS_AT_ONCE = 40
 const COMMAND_CHARS = 24_000
 
 // No path holds two slashes in a row, so they begin the line of a file whatever its name is.
 const LOOK = `
-  if stat -c %s / > /dev/null 2>&1; then stat -c '//%f %u %s %h %d:%i %.6Z %.6Y %n' -- / "$@"
-  else stat -f '//%Xp %u %z %l %d:%i %.6Fc %.6Fm %N' -- / "$@"
+  if stat -c %s / > /dev/null 2>&1; then stat -c '//%f %u %g %s %h %d:%i %.6Z %.6Y %n' -- / "$@"
+  else stat -f '//%Xp %u %g %z %l %d:%i %.6Fc %.6Fm %N' -- / "$@"
   fi 2> /dev/null || true`
 const LINK_TARGETS = `for path; do readlink -n -- "$path"; printf '\\0'; done`
 const CHANGED_FOLDERS = (seconds: number) => `
@@ -53,17 +53,21 @@ const MOVE = `
 
 /*
  * For each swap: the path, its state as it was seen, what comes there, with which permissions, and where its content is to
- * be kept, by a link if the file has no other names. A link keeps also what a program that has it open writes yet.
+ * be kept, by a link if the file has no other names, and whether it may lose its group. A link keeps also what a program that has it open writes yet.
  */
 const SWAP = `
-  if stat -c %s / > /dev/null 2>&1; then state() { stat -c '%d:%i %s %.6Y %u' -- "$1" 2> /dev/null; }
-  else state() { stat -f '%d:%i %z %.6Fm %u' -- "$1" 2> /dev/null; }
+  if stat -c %s / > /dev/null 2>&1; then state() { stat -c '%d:%i %s %.6Y %g %u' -- "$1" 2> /dev/null; }
+  else state() { stat -f '%d:%i %z %.6Fm %g %u' -- "$1" 2> /dev/null; }
   fi
   me=$(id -u)
   swap() {
-    path=$1 was=$2 from=$3 mode=$4 kept=$5 link=$6
+    path=$1 was=$2 from=$3 mode=$4 kept=$5 link=$6 any_group=$7
     [ "$(state "$path")" = "$was" ] || return 9
-    if [ "$was" ] && [ "\${was##* }" != "$me" ] && [ -f "$path" ]; then echo '文件属于另一个用户'; return 1; fi
+    if [ "$was" ] && [ -f "$path" ]; then
+      [ "\${was##* }" = "$me" ] || { echo '文件属于另一个用户'; return 1; }
+      group=\${was% *}
+      chgrp -h "\${group##* }" "$from" || [ "$any_group" ] || return 1
+    fi
     [ -d "\${path%/*}" ] || mkdir -p "\${path%/*}" || return 1
     [ -z "$mode" ] || chmod "$mode" "$from" || return 1
     if [ "$kept" ]; then
@@ -77,9 +81,9 @@ const SWAP = `
     mv -f -- "$from" "$path"
   }
   while [ $# -gt 0 ]; do
-    problem=$(swap "$1" "$2" "$3" "$4" "$5" "$6" 2>&1) && problem= || { [ $? = 9 ] && problem=changed || problem="failed \${problem}"; }
+    problem=$(swap "$1" "$2" "$3" "$4" "$5" "$6" "$7" 2>&1) && problem= || { [ $? = 9 ] && problem=changed || problem="failed \${problem}"; }
     printf '%s\\0' "$problem"
-    shift 6
+    shift 7
   done`
 
 /** `ssh` is asked each time: the connection may be a new one. */
@@ -131,8 +135,8 @@ export function createHostDisk(root: string, ssh: () => SshSession): UndoDisk {
   const placeIn = (folder: string, path: string) => `${folder}/${path.replace(/^\/+/, '')}`
 
   /** As the script reads it. */
-  const stateOf = ({ inode, size, writtenAt, owner }: Found) =>
-    `${inode} ${size} ${(writtenAt / 1000).toFixed(6)} ${owner}`
+  const stateOf = ({ inode, size, writtenAt, group, owner }: Found) =>
+    `${inode} ${size} ${(writtenAt / 1000).toFixed(6)} ${group} ${owner}`
 
   /** As they are now, whatever they hold: so nothing has to be looked at. */
   async function moveAway(swaps: readonly Swap[]): Promise<SwapResult> {
@@ -180,12 +184,13 @@ export function createHostDisk(root: string, ssh: () => SshSession): UndoDisk {
     const result: SwapResult = { changed: [], errors: [] }
     for (let first = 0; first < swaps.length; first += SWAPS_AT_ONCE) {
       const some = swaps.slice(first, first + SWAPS_AT_ONCE)
-      const words = some.flatMap(({ path, from = '', mode, found, keptIn }) => [
+      const words = some.flatMap(({ path, from = '', mode, mayLoseGroup, found, keptIn }) => [
         ...[at(path), found ? stateOf(found) : '', from],
         ...[
           mode === undefined ? '' : octal(mode),
           keptIn ? placeIn(keptIn, path) : '',
           found?.names === 1 ? 'link' : '',
+          mayLoseGroup ? 'any' : '',
         ],
       ])
       for (const [i, problem] of (await run(SWAP, words)).split('\0', some.length).entries()) {
@@ -264,12 +269,13 @@ export function createHostDisk(root: string, ssh: () => SshSession): UndoDisk {
 }
 
 function parseStat(line: string): [path: string, found: Found] {
-  const [rawMode = '', owner, size, names, inode = '', changed, written, ...name] = line.split(' ')
+  const [rawMode = '', owner, group, size, names, inode = '', changed, written, ...name] = line.split(' ')
   const mode = Number.parseInt(rawMode, 16)
   const found = {
     kind: kindOf(mode),
     mode,
     owner: Number(owner),
+    group: Number(group),
     size: Number(size),
     inode,
     names: Number(names),

@@ -3,6 +3,7 @@ import { type BigIntStats, lstatSync, renameSync, rmSync } from 'node:fs'
 import {
   chmod,
   cp,
+  lchown,
   link,
   lstat,
   mkdir,
@@ -110,12 +111,13 @@ function ignoreMissing(error: unknown) {
   throw error
 }
 
-function foundOf({ mode, uid, size, dev, ino, nlink, ctimeNs, mtimeNs }: BigIntStats): Found {
+function foundOf({ mode, uid, gid, size, dev, ino, nlink, ctimeNs, mtimeNs }: BigIntStats): Found {
   const inMs = (ns: bigint) => Number(ns / 1000n) / 1000
   return {
     kind: kindOf(Number(mode)),
     mode: Number(mode),
     owner: Number(uid),
+    group: Number(gid),
     size: Number(size),
     inode: `${dev}:${ino}`,
     names: Number(nlink),
@@ -147,12 +149,16 @@ async function removeEmptyFolder(folder: string): Promise<boolean> {
 }
 
 /** False when something else than `found` stands there by now. */
-async function swapHere(path: string, { path: name, from, mode, found, keptIn }: Swap): Promise<boolean> {
+async function swapHere(path: string, { path: name, from, mode, mayLoseGroup, found, keptIn }: Swap): Promise<boolean> {
   const kept = keptIn && placeIn(keptIn, name)
   if (kept && !from) return isSameState(await lookAt(path), found) && move(path, kept).then(() => true)
   if (from) {
     await mkdir(dirname(path), { recursive: true })
-    if (mode !== undefined) await setMode(from, mode)
+    if (found?.kind === 'file' && (await lookAt(from))?.group !== found.group)
+      await lchown(from, -1, found.group).catch((error) => {
+        if (!mayLoseGroup) throw error
+      })
+    if (mode !== undefined) await setMode(from, mode) // last, since another group clears the set-user bit
   }
   // Under a second name of its own the copy would go on changing.
   const mayLink = found?.names === 1 && isSameState(await lookAt(path), found)

@@ -122,7 +122,7 @@ export async function restoreSafely(
     const there = standing.get(path)
     const keptIn = there && !isExpendable(there) ? folder : undefined
     const mode = wanted?.mode ?? modeOf(found.get(path)) ?? (wanted?.bytes && USUAL_MODE)
-    return { path, from, mode, found: there?.found, keptIn }
+    return { path, from, mode, mayLoseGroup: !wanted?.bytes, found: there?.found, keptIn }
   }
   const arrivals = due.filter(({ path, wanted }) => wanted && isOpen(path))
   await work.oneByOne(

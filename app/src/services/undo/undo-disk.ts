@@ -10,6 +10,8 @@ export interface Found {
   mode: number
   /** The user's number. */
   owner: number
+  /** The group's number: a service often reads by it what belongs to somebody else. */
+  group: number
   size: number
   /** Equal for all names of one file. */
   inode: string
@@ -26,6 +28,8 @@ export interface Swap {
   /** What is to stand there, under its full path on the same disk. Absent: nothing. */
   from?: string
   mode?: number
+  /** Where the user may not give it the group of the file there, it comes with another, as git would leave it. */
+  mayLoseGroup?: boolean
   /** What the decision was made about. Whatever else stands there by now is left alone. */
   found?: Found
   /** The folder of which its content is to be found afterwards. */

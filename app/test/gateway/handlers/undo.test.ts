@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import {
   chmodSync,
+  chownSync,
   existsSync,
   linkSync,
   mkdirSync,
@@ -76,6 +77,11 @@ test.each(places)('a turn leaves every file as it found it: %s', async (place) =
     git('commit', '-qm', 'start')
     put('unix.txt', 'changed by the user\n')
   }
+  // By its group a service reads what only its owner may write.
+  const ofService = ['run.sh', 'gbk.txt', 'real/target.txt'].map((name) => join(root, name))
+  if (process.getuid?.() === 0) for (const path of ofService) chownSync(path, 0, 5678)
+  const groups = () => ofService.map((path) => statSync(path).gid)
+  const groupsBefore = groups()
   const before = look()
 
   const { begin, write, call, rollback } = start()
@@ -90,6 +96,7 @@ test.each(places)('a turn leaves every file as it found it: %s', async (place) =
   expect(look()).not.toEqual(before)
   expect(await rollback()).toMatchObject({ ok: true, errors: [], warning: '', committed: true })
   expect(look()).toEqual(before)
+  expect(groups()).toEqual(groupsBefore)
   await expect(rollback()).rejects.toMatchObject({ code: 'UNDO_FAILED', message: '只能按倒序撤回最近一轮' })
 })
 
