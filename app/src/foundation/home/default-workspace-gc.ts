@@ -33,8 +33,9 @@ const USERS_FILE = new RegExp(
   ].join('|')})$`,
   'i',
 )
-/** An unpacked archive has texts too, so these count only beside nothing but pictures, as in a folder of letters or recipes. */
+/** An unpacked archive has these too, so in a folder they count only by themselves: letters, recipes, scanned bills. */
 const TEXT_DOCUMENT = /\.(?:txt|md|csv)$/i
+/** A lone one is a screenshot of the agent's. */
 const PICTURE = /\.(?:png|svg|webp|gif|bmp)$/i
 
 const FALLBACK_INTERVAL_MS = 6 * HOUR_MS
@@ -249,7 +250,7 @@ async function measure(dir: string) {
   let lastActivityMs = 0
   let lastReadMs = 0 // of files: this very look is one into the folders
   let protectedByMarker = false
-  let texts = 0
+  let readable = 0
   let others = 0
   const open = [dir]
   for (let current = open.pop(); current !== undefined; current = open.pop()) {
@@ -258,8 +259,8 @@ async function measure(dir: string) {
       const path = join(current, item.name)
       if (item.isDirectory()) open.push(path)
       if (!item.isFile()) continue
-      if (TEXT_DOCUMENT.test(item.name)) texts++
-      else if (!PICTURE.test(item.name) && !item.name.startsWith('.')) others++ // a file manager leaves such notes
+      if (TEXT_DOCUMENT.test(item.name) || PICTURE.test(item.name)) readable++
+      else if (!item.name.startsWith('.')) others++ // a file manager leaves such notes
       const status = await lstat(path).catch(() => null)
       if (!status) continue
       bytes += status.size
@@ -269,7 +270,7 @@ async function measure(dir: string) {
     // A removed child leaves its trace only here.
     lastActivityMs = Math.max(lastActivityMs, lastChangeOf(await lstat(current).catch(() => null)))
   }
-  protectedByMarker ||= texts > 0 && others === 0
+  protectedByMarker ||= readable > 0 && others === 0
   return { bytes, lastActivityMs, lastReadMs, protectedByMarker }
 }
 

@@ -49,15 +49,17 @@ test('documents and photos stay, whoever had them made or sorted without choosin
   const root = tempDir()
   const documents = [
     ...['年终总结.docx', '会议纪要.txt', '报销/十二月.XLSX', '照片/春节/IMG_1.JPG', '信件/王总.md'],
-    ...['旅行计划.html', '手机视频/宝宝.MP4', '旧照片.zip', '菜谱/蛋糕.md'],
+    ...['旅行计划.html', '手机视频/宝宝.MP4', '旧照片.zip', '菜谱/蛋糕.md', '账单/电费.png'],
   ]
   writeFiles(
     root,
     Object.fromEntries(
-      [...documents, '菜谱/蛋糕.png', 'probe.py', 'unpacked/LICENSE.txt', 'unpacked/a.js'].map((name) => [name, 'x']),
+      [...documents, '菜谱/蛋糕.png', 'screenshot.png', 'probe.py', 'unpacked/LICENSE.txt', 'unpacked/a.js'].map(
+        (name) => [name, 'x'],
+      ),
     ),
   )
-  expect(await pruneDefaultWorkspace({ root, now: now + 400 * DAY })).toMatchObject({ deleted: 2 })
+  expect(await pruneDefaultWorkspace({ root, now: now + 400 * DAY })).toMatchObject({ deleted: 3 })
   expect(readdirSync(root).sort()).toEqual(documents.map((name) => name.split('/')[0]).sort())
 })
 
