@@ -74,7 +74,7 @@ const CORE_RULES = `【工作准则】
 - 简洁清楚，用合适的 Markdown；提到文件时写出路径。不粘贴大段原始输出，不在正文里写工具调用标记。`
 
 const HOME_HINT =
-  '【技能/计划】\n技能放在 `~/.zolvar/skills`。计划用 `plan_create` / `plan_list` / `plan_run` / `plan_cancel` / `plan_delete` 处理，有两种形态：定时（给 `rrule` 或 `onceAt`，到点执行一次）和目标驱动（给 `goal.checks`，一轮接一轮执行，直到目标达成）。要一直做到某个条件成立的长任务用目标驱动，并先和用户商定一条命令：现在会失败，事情做完后才通过。'
+  '【技能/计划】\n技能放在 `~/.zolvar/skills`，用 `skill_create` 新建：直接写成文件的技能，用户在「技能列表」里启用之前不会用到。计划用 `plan_create` / `plan_list` / `plan_run` / `plan_cancel` / `plan_delete` 处理，有两种形态：定时（给 `rrule` 或 `onceAt`，到点执行一次）和目标驱动（给 `goal.checks`，一轮接一轮执行，直到目标达成）。要一直做到某个条件成立的长任务用目标驱动，并先和用户商定一条命令：现在会失败，事情做完后才通过。'
 
 /** For turns that are not offered those tools: a reminder that is only promised never comes. */
 const HOME_HINT_WITHOUT_PLANS =

@@ -205,7 +205,7 @@ export const CHAT_LABELS = {
     '「%s」的撤回在程序退出时中断，部分文件还没恢复。打开这个对话，再点一次撤回即可做完。',
     'The program ended while a turn of “%s” was being taken back, and some files are not restored yet. Open the conversation and take the turn back again to finish.',
   ],
-  set_aside_title: ['已撤回，有内容移到了别处', 'Taken back, and some contents were moved'],
+  set_aside_title: ['撤回时有内容移到了别处', 'Taking back has moved some contents'],
   set_aside_intro: [
     '这些内容不能确认是本轮写的，所以没有删除，移到了下面的文件夹。程序从不清理它，不再需要时请自行删除。',
     'It is not certain that this turn wrote these, so they were moved to a folder and not deleted. The program never clears it: delete it once you no longer need it.',
