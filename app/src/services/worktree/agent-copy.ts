@@ -53,6 +53,16 @@ const HIDE_OWN_FILES = `
     mkdir -p "$own" && printf '%s\\n' "$@" > "$hidden"
   }`
 
+// All files in a copy can be read by everybody, whatever their permissions are in the project: a repository of `/etc` holds
+// passwords. Who is kept out of the repository is kept out of its copies too.
+const KEEP_OTHERS_OUT = `
+  keep_others_out() {
+    case $(ls -ldL "$(git rev-parse --git-common-dir)") in
+      ?????????[xt]*) ;;
+      *) mkdir -p "\${wt%/*}" && chmod 700 "\${wt%/*}" ;;
+    esac
+  }`
+
 const KEEP_IN_PROJECT = `${IGNORE_COPIES}
   [ $state = missing ] || exit 0
   ignore_copies
@@ -60,7 +70,7 @@ const KEEP_IN_PROJECT = `${IGNORE_COPIES}
   : > "$note"`
 
 // Below the top of a repository a copy would hold other files under the workspace's names.
-const ENSURE = `${FORGET} ${IGNORE_COPIES} ${HIDE_OWN_FILES}
+const ENSURE = `${FORGET} ${IGNORE_COPIES} ${KEEP_OTHERS_OUT} ${HIDE_OWN_FILES}
   base_ref=$1 checkout=$2 user=$3
   shift 3
   note_use() { [ -z "$user" ] || echo "$user" > "\${wt%/*}/${USED_NOTE}" || true; }
@@ -69,13 +79,14 @@ const ENSURE = `${FORGET} ${IGNORE_COPIES} ${HIDE_OWN_FILES}
   if [ $state = stray ] && quietly rmdir "$wt"; then state=missing; fi
   [ $state = missing ] || note_use
   if [ $state = live ]; then
+    keep_others_out || true
     (hide_own_files "$@") || true
     answer WT_REUSED "$(cat "$admin/zolvar-base" 2> /dev/null)"
   fi
   [ $state = missing ] || answer $state
 
   ignore_copies
-  add() { said=$(git worktree add $checkout "$@" 2>&1) || answer WT_ADD_FAILED "$said"; }
+  add() { keep_others_out; said=$(git worktree add $checkout "$@" 2>&1) || answer WT_ADD_FAILED "$said"; }
   if [ "$(commit_of "refs/heads/$branch")" ]; then
     base=
     forget

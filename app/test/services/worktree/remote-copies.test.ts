@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { chmodSync, chownSync, existsSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { ensureSessionWorktree, sessionKeysToKeep } from '../../../src/gateway/worktree/session-worktree.ts'
@@ -108,6 +108,36 @@ test('a session that has worked in the project stays with its work, and the next
   expect(runScript(repoPath, 'git ls-files')).toBe('a.txt\n')
   expect(await enter('s')).toMatchObject({ reason: 'WT_IN_PROJECT' })
   expect(await enter('next')).toMatchObject({ ok: true })
+})
+
+test('a repository that only its owner reads stays closed, in a copy and after an apply', async () => {
+  const { host, repoPath, wtPath, apply, git, role } = await repoOn(shellHost().session, tempDir())
+  const rightsOf = (path: string) => {
+    const { mode, gid } = statSync(join(repoPath, path))
+    return `${(mode & 0o777).toString(8)} ${gid}`
+  }
+  chmodSync(join(repoPath, '.git'), 0o700)
+  await role('r', 'A')
+  await ensureRemoteWorktree(host, { repoPath, sessionId: 's' }) // made before
+  expect(
+    [join(wtPath, '..'), join(repoPath, '.zolvar/worktrees/r')].map((path) => statSync(path).mode & 0o777),
+  ).toEqual([0o700, 0o700])
+
+  const rights = { 'a.txt': 0o600, 'b.txt': 0o640 }
+  for (const [name, mode] of Object.entries(rights)) chmodSync(join(repoPath, name), mode)
+  if (process.getuid?.() === 0) chownSync(join(repoPath, 'b.txt'), 1234, 5678)
+  const before = Object.keys(rights).map(rightsOf)
+  runScript(wtPath, 'echo new > a.txt; echo new > b.txt; chmod +x b.txt')
+  expect(await apply()).toMatchObject({ ok: true })
+  expect(readFileSync(join(repoPath, 'a.txt'), 'utf8')).toBe('new\n')
+  expect(Object.keys(rights).map(rightsOf)).toEqual([before[0], before[1]?.replace('640', '740')])
+
+  // One that is rolled back leaves them too.
+  runScript(wtPath, 'echo mine > a.txt; echo mine > b.txt')
+  writeFileSync(join(repoPath, 'b.txt'), 'theirs\n')
+  git('commit', '-qam', 'theirs')
+  expect(await apply()).toMatchObject({ code: 'CONFLICT' })
+  expect(Object.keys(rights).map(rightsOf)).toEqual([before[0], before[1]?.replace('640', '740')])
 })
 
 test('a run that will go on is merged twice, and is reviewed with all of its work in between', async () => {

@@ -23,12 +23,28 @@ const OCCUPANTS = `
     printf '%s\\0' "$path"
   done`
 
+/** Git gives each file that it replaces to the user who runs it, for everybody to read: so a password file, or a service's. */
+const RIGHTS = `
+  rights() {
+    if stat -c %s . > /dev/null 2>&1; then set -- -c '%a %u:%g %n'; else set -- -f '%Lp %u:%g %N'; fi
+    xargs -0 stat "$@" -- < "$folder/paths" 2> /dev/null || true
+  }
+  give_rights_back() {
+    rights > "$folder/rights-now"
+    awk 'NR == FNR { now[$0]; next } !($0 in now)' "$folder/rights-now" "$folder/rights" |
+      while read -r mode owner path; do
+        [ -f "$path" ] && [ ! -h "$path" ] || continue
+        if [ -x "$path" ]; then run=u+x; else run=a-x; fi
+        quietly chown "$owner" "$path" && chmod "$mode" "$path" && chmod $run "$path" || true
+      done
+  }`
+
 /*
  * Uncommitted work in the way is looked for first. Git would write over ignored files without a word, and it answers
  * the other cases by putting all changes away and back again, which a cut connection would leave half done.
  * Nothing is said before the end: with nobody to hear it, a word would end the script in the middle of the merge.
  */
-const MERGE = `${IS_BUSY}
+const MERGE = `${IS_BUSY} ${RIGHTS}
   tip=$(commit_of "refs/heads/$1") message=$2
   [ "$tip" ] || answer refused "分支不存在：$1"
   ! is_busy || answer busy
@@ -36,7 +52,8 @@ const MERGE = `${IS_BUSY}
   half_staged() { git diff --cached --name-only -z | xargs -0 git --literal-pathspecs diff --name-only --; }
   [ -z "$4" ] || [ "$(half_staged)" ] || git reset -q
 
-  git diff --name-only --no-renames -z "HEAD...$tip" -- | xargs -0 sh -c "$3" sh > "$folder/occupants"
+  git diff --name-only --no-renames -z "HEAD...$tip" -- > "$folder/paths"
+  xargs -0 sh -c "$3" sh < "$folder/paths" > "$folder/occupants"
   in_the_way=$(
     git -c core.quotepath=false diff --cached --name-only
     [ ! -s "$folder/occupants" ] ||
@@ -46,14 +63,16 @@ const MERGE = `${IS_BUSY}
 
   state() { git rev-parse HEAD; git status --porcelain -uno; }
   before=$(state)
+  rights > "$folder/rights"
   if git -c merge.autoStash=false -c rerere.enabled=false -c commit.gpgSign=false \\
     merge --no-ff --commit --no-squash -m "$message" "$tip" > "$folder/said" 2>&1 < /dev/null
-  then answer merged; fi
+  then give_rights_back; answer merged; fi
 
   : > "$folder/conflicts"
   if [ "$(commit_of MERGE_HEAD)" = "$tip" ]; then
     git diff --name-only --diff-filter=U -z > "$folder/conflicts"
     quietly git merge --abort || true
+    give_rights_back
   fi
   if is_busy || [ "$(state)" != "$before" ]; then answer stuck "$(cat "$folder/said")"; fi
   [ -s "$folder/conflicts" ] || answer refused "$(cat "$folder/said")"
