@@ -171,6 +171,10 @@ export const CHAT_LABELS = {
   ],
   withdraw_plans: ['定时计划', 'scheduled plans'],
   withdraw_skills: ['技能', 'skills'],
+  withdraw_jobs: [
+    '这一轮启动的后台任务还在运行：\n\n%s\n\n结束它们吗？取消则让它们继续运行。',
+    'This turn started background jobs that are still running:\n\n%s\n\nEnd them? With “Cancel” they go on.',
+  ],
   withdraw_messages_only: [
     '没能撤回文件：%s\n\n只撤回消息，让文件保持现状吗？',
     'The files could not be taken back: %s\n\nTake back only the messages, and leave the files as they are?',

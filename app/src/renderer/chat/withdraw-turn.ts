@@ -13,6 +13,7 @@ import { invalidateWorkspaceArtifacts } from '../panes/files/lifecycle.ts'
 import { forgetTracedArtifacts } from '../panes/files/store/trace-artifacts.ts'
 import { takeBackSessionGoal } from '../panes/goal/goal-pane.ts'
 import { refreshWorkspaceMenuItems } from '../panes/ssh/ssh-pane.ts'
+import { backgroundJobsOf, endJobs } from '../sessions/background-jobs.ts'
 import type { ViewMessage } from '../sessions/chat-state.ts'
 import {
   canMutateViewMessages,
@@ -45,6 +46,7 @@ import { renderChatFromMessagesYielding } from './render-chat.ts'
 import { showSetAside } from './set-aside-notice.ts'
 
 const LONG_TOAST_MS = 8000
+const JOB_SHOWN_CHARS = 200
 /** A question and its replies: a turn that was paused has two. */
 const NEWER_MESSAGES_READ = 4
 const REASON_LABELS: Partial<Record<string, LabelKey>> = {
@@ -79,9 +81,10 @@ export async function withdrawUserTurn(msgIndex: number) {
       await refreshSessionAfterBackgroundTurn(sessionId)
       return showAgentToast(t('withdraw_not_now'), t('withdraw_newer_turn'), { variant: 'info' })
     }
-    // The messages tell of the files: they go only once the files are back, and the button with them.
     const undoTurnIds = undoTurnIdsOf(removed, pausedTurn)
     const hasWorked = undoTurnIds.length > 0 || removed.some(hasTrace)
+    if (hasWorked) await offerToEndJobs(sessionId, question.created_at)
+    // The messages tell of the files: they go only once the files are back, and the button with them.
     const obstacle = hasWorked ? await restoreFiles(sessionId, undoTurnIds) : ''
     if (obstacle) {
       if (!(await mayLeaveFiles([...removed, ...unstored], obstacle))) return
@@ -116,6 +119,13 @@ export async function withdrawUserTurn(msgIndex: number) {
     withdrawingSessions.delete(sessionId)
     syncComposerForActiveSession()
   }
+}
+
+/** Who takes back a job with a mistake sends it again: both would write the same files, and only the turn told of the first. */
+async function offerToEndJobs(sessionId: string, since = Date.now()) {
+  const jobs = (await backgroundJobsOf(sessionId)).filter(({ startedAt }) => startedAt >= since)
+  const commands = jobs.map(({ command }) => command.slice(0, JOB_SHOWN_CHARS)).join('\n')
+  if (jobs.length && (await confirmDialog(t('withdraw_jobs', commands)))) await endJobs(sessionId, jobs)
 }
 
 /** At the start of the page: a rollback that the end of the program has cut is finished by taking the turn back again. */

@@ -14,6 +14,7 @@ import { releaseTurn, takeIdleSession } from '../turn/reserve-turn.ts'
 import { confirmDialog } from '../ui/dialogs.ts'
 import { t } from '../ui/i18n.ts'
 import { showAgentToast } from '../ui/toast.ts'
+import { backgroundJobsOf, endJobs } from './background-jobs.ts'
 import { currentSessionId } from './chat-state.ts'
 import { cleanupSessionScopedComposerState } from './composer-drafts.ts'
 import { readUnappliedWork } from './host-copies.ts'
@@ -66,13 +67,7 @@ async function takeSoon(sessionId: string): Promise<string> {
 }
 
 /** Only the session's agent could still reach them. On a host that is away they go on. */
-async function endBackgroundJobs(sessionId: string) {
-  const listed = await Promise.all(
-    [true, false].map((local) => gatewayCall('host.proc_list', { sessionId, local }).catch(() => ({ processes: [] }))),
-  )
-  const ids = listed.flatMap(({ processes }) => processes.flatMap((job) => (job.sessionId === sessionId ? job.id : [])))
-  await Promise.allSettled([...new Set(ids)].map((id) => gatewayCall('host.proc_kill', { id, sessionId })))
-}
+const endBackgroundJobs = async (sessionId: string) => endJobs(sessionId, await backgroundJobsOf(sessionId))
 
 /** Fails, with the page untouched, when the session's turn can't be stopped or the ledger does not delete it. */
 export async function purgeSessionRecords(sessionId: string) {

@@ -20,7 +20,7 @@ import {
   view,
   viewedSession,
 } from '../sessions/session-steps.ts'
-import { answers, NEVER, replies, stored, toasts, writes } from './turn-steps.ts'
+import { answers, call, NEVER, replies, stored, toasts, writes } from './turn-steps.ts'
 
 test('a turn that the reviewer refuses is stored as blocked, and a stop during the review leaves the answer', async () => {
   const verdict = { accepted: false, reason: '文件内容不对', missing: ['第二行'], nextAction: '补上' }
@@ -242,6 +242,29 @@ test('a turn is not taken back from under a newer one of another program, which 
   await until(() => questions(page)).toEqual(['first', 'from afar'])
   expect(await toasts(page)).toContain('现在不能撤回')
   expect((await stored(page)).texts).toEqual(['first', 'One.', 'from afar', 'Two.'])
+})
+
+test('who takes back the start of a job is asked whether it ends, and earlier jobs go on', async () => {
+  const starts = (command: string) => ({ toolCalls: [{ name: 'host_exec', args: { command, detached: true } }] })
+  const { page } = await startDesktop([starts('sleep 601'), { text: 'One.' }, starts('sleep 602'), { text: 'Two.' }])
+  await page.evaluate(() => zolvia.setPermissions({ sandboxMode: 'danger-full-access' }))
+  for (const answer of ['One.', 'Two.']) {
+    await send(page, 'start')
+    await answered(page, answer)
+  }
+  const sessionId = await viewedSession(page)
+  const running = async () =>
+    (await call(page, 'host.proc_list', { sessionId })).processes.map(({ command }) => command).sort()
+  expect(await running()).toEqual(['sleep 601', 'sleep 602'])
+
+  await page.locator('.msg-turn').last().hover()
+  await page.locator('[data-action=withdraw]').last().click()
+  const question = page.locator('dialog[open] .question-text')
+  await until(() => question.innerText()).toContain('sleep 602')
+  expect(await question.innerText()).not.toContain('sleep 601')
+  await page.click('dialog[open] [data-answer=ok]')
+  await until(() => questions(page)).toEqual(['start'])
+  expect(await running()).toEqual(['sleep 601'])
 })
 
 test('a tool call that has failed can be run again through the bridge', async () => {
