@@ -150,8 +150,7 @@ export async function rollbackToTree<Files extends { safeIds: readonly string[];
       await setCopiesAside(target, disk, headNow, onlyThere, (from, some) => setAside('committed', from, some))
     }
     const ofUser = await restoreIndex(target, disk, {
-      ...{ stagedTree, gitStart, end, kept, headMoved: refs.headMoved },
-      staysCommitted: ({ path, id }) => committed.get(path) === id && files.leftAlone.includes(path),
+      ...{ stagedTree, gitStart, end, kept, askedPaths },
       ...{ unstaged: new Set(unstaged), safe, setAside },
     })
     const still = await listDiffering()
@@ -293,9 +292,7 @@ interface IndexRollback {
   gitStart: GitStart
   end: TurnEnd
   kept: string[]
-  headMoved: boolean
-  /** Somebody else has committed it, and the file stays too. */
-  staysCommitted(entry: GitEntry): boolean
+  askedPaths: readonly string[]
   /** Of these the index may have the only copy. */
   unstaged: ReadonlySet<string>
   /** The ids of contents that are also somewhere else. */
@@ -307,15 +304,18 @@ interface IndexRollback {
 async function restoreIndex(
   target: GitTarget,
   disk: UndoDisk,
-  { stagedTree, gitStart, end, kept, headMoved, staysCommitted, unstaged, safe, setAside }: IndexRollback,
+  { stagedTree, gitStart, end, kept, askedPaths, unstaged, safe, setAside }: IndexRollback,
 ) {
-  const ofTurn = new Set([...end.changed.map(({ path }) => path), ...end.created.map(withoutEndSlash)])
+  const ofTurn = new Set([...end.changed.map(({ path }) => path), ...end.created.map(withoutEndSlash), ...askedPaths])
   // With commits that stay, the whole index of the start would stage the reverse of what they hold of the user's.
-  if (!headMoved) for (const { path } of end.staged) if (!end.foreign.includes(path)) ofTurn.add(path)
+  const commitsStay = (await readHead(target)) !== gitStart.refs.head
+  if (!commitsStay) for (const { path } of end.staged) if (!end.foreign.includes(path)) ofTurn.add(path)
   const known = new Set([...kept, ...end.staged.map(({ id }) => id)])
   const entries = await listOtherEntries(target, stagedTree)
+  // What a commit that stays has is taken back in the files alone: staged, it would go along with the user's next one.
+  const open = commitsStay && new Set((await listOtherEntries(target, 'HEAD')).map(({ path }) => path))
   const toReset = entries.filter(
-    (entry) => ofTurn.has(entry.path) && (known.has(entry.id) || isNothing(entry.id)) && !staysCommitted(entry),
+    ({ path, id }) => ofTurn.has(path) && (known.has(id) || isNothing(id)) && (!open || open.has(path)),
   )
   // Somebody else may have staged them while the turn was at work.
   const onlyStaged = toReset.filter(

@@ -274,7 +274,7 @@ test('a file whose committed text lacks what the user had in it is not called re
 })
 
 test.each(repositories)('what the user did after a turn is not taken back with it: %s', async (place) => {
-  const { git, put, get, commit, look, start } = openWorkspace(place)
+  const { git, put, commit, look, start } = openWorkspace(place)
   commit('turn.txt', 'both.txt', 'user.txt', 'staged.txt')
   put('notes.txt', 'untracked\n')
   const runTurn = async (turnId: string) => {
@@ -309,7 +309,8 @@ test.each(repositories)('what the user did after a turn is not taken back with i
   expect(await rollbackCommitted()).toMatchObject({ ok: true, errors: [], warning: LATER_COMMITS_WARNING })
   expect(git('rev-parse', 'HEAD')).toBe(head)
   expect(look()).toEqual({ ...asAtStart, ...ofUser, 'staged.txt': '644 by the user\n' })
-  expect([get('turn.txt'), git('status', '--porcelain')]).toEqual(['start\n', 'M  both.txt\nD  new.txt\nM  turn.txt\n'])
+  // Unstaged, so that it does not go along with his next commit unasked.
+  expect(git('status', '--porcelain')).toBe(' M both.txt\n D new.txt\n M turn.txt\n')
 })
 
 interface Case {

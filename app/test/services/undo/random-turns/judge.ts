@@ -23,11 +23,12 @@ const ASK_GIT = `git rev-parse --git-dir > /dev/null 2>&1 || exit 0
   git -c core.quotePath=false ls-files --stage -v; echo @@@@
   git rev-parse HEAD --symbolic-full-name HEAD; echo @@@@
   git for-each-ref --format='%(objectname) %(refname:short)' refs/heads; echo @@@@
-  { git log --all -m -p --text; git diff --cached --text; } | grep -ao '<[a-z]*-[a-z0-9]*>' || true`
+  { git log --all -m -p --text; git diff --cached --text; } | grep -ao '<[a-z]*-[a-z0-9]*>' || true; echo @@@@
+  git diff --cached --text --no-renames`
 
 export function takeMoment(root: string) {
   const answer = execFileSync('sh', ['-ec', ASK_GIT], { cwd: root, encoding: 'utf8' })
-  const [index = '', head = '', branches = '', kept = ''] = answer.split('@@@@\n')
+  const [index = '', head = '', branches = '', kept = '', staged = ''] = answer.split('@@@@\n')
   return {
     files: lookAtFolder(root),
     index,
@@ -35,8 +36,21 @@ export function takeMoment(root: string) {
     branches: branches.split('\n').filter(Boolean),
     /** The lines in commits that a branch, HEAD or the stash leads to, and in the index. */
     keptByGit: new Set(linesIn(kept)),
+    /** What the user's next commit would take along, file by file. */
+    staged: staged.split(/^(?=diff --git)/m),
     hasConflict: /^\w \d+ \w+ [123]\t/m.test(index),
   }
+}
+
+/** The user commits as he always does, and what a rollback has left in the index goes along. */
+export function stagedUnasked(start: Moment, before: Moment, after: Moment): string[] {
+  if (after.head !== before.head) return []
+  const stays = new Set(after.staged.flatMap((file) => linesIn(file.replace(/^-.*/gm, ''))))
+  const byRollback = after.staged.filter((file) => !before.staged.includes(file) && !start.staged.includes(file))
+  return byRollback
+    .flatMap((file) => marksIn(file.replace(/^\+.*/gm, '')))
+    .filter((line) => !stays.has(line))
+    .map((line) => `${line} would go with the user's next commit`)
 }
 
 /** Where the user is told to look for what was set aside, and what lies there. */

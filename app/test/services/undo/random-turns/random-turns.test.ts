@@ -12,7 +12,7 @@ import { tempDir, tempHome } from '../../../fixtures/files/temp-dir.ts'
 import { seedsOf } from '../../../fixtures/seeds.ts'
 import { startSshGateway } from '../../../fixtures/ssh/ssh-gateway.ts'
 import { LOGIN_SHELLS, startSshServer, testSsh } from '../../../fixtures/ssh/ssh-server.ts'
-import { followLines, judge, type LineAt, linesAtPath, type Outcome, takeMoment } from './judge.ts'
+import { followLines, judge, type LineAt, linesAtPath, type Outcome, stagedUnasked, takeMoment } from './judge.ts'
 import { type Act, makeUpStory, type Step } from './story.ts'
 
 type StartProgram = (userDataPath: string, root: string) => Promise<{ gateway: LocalGateway; workspace: string }>
@@ -130,6 +130,11 @@ async function play(seed: number, startProgram: StartProgram, programs: 1 | 2 = 
     for (const who of conversations) await callFor(who)('undo.turn_finalize', {}, who)
   }
   const { setUp: _, ...told } = story
+  // Commits of the turn itself stay where others follow them, and are then taken back by the user's next one.
+  const commits = story.turn.some(
+    (step) => 'command' in step && /git (?!add|mv|rm|clean|clone|init)/.test(step.command),
+  )
+  const judgeIndex = () => (commits ? [] : stagedUnasked(start, later, takeMoment(root)))
   if (lines) {
     const takeBack = async (who: string) => ({
       who,
@@ -150,27 +155,35 @@ async function play(seed: number, startProgram: StartProgram, programs: 1 | 2 = 
     const byOthers = [...(story.company ?? []).flatMap(({ acts }) => acts), { step: { command: story.later } }]
     const othersCommit = byOthers.some(({ step }) => 'command' in step && /git (commit|stash)/.test(step.command))
     const after = takeMoment(root)
-    const faults = lines.judge({ start, before: later, after, outcomes, forgiven, added, othersCommit })
+    const faults = [
+      ...lines.judge({ start, before: later, after, outcomes, forgiven, added, othersCommit }),
+      ...judgeIndex(),
+    ]
     expect(faults, JSON.stringify({ ...told, outcomes })).toEqual([])
     return
   }
   const outcome = (await program.call('undo.rollback')) as Outcome
-  const faults = judge({
-    moments: [start, end, later, takeMoment(root)],
-    outcome,
-    byCommands,
-    isKilled: story.isKilled,
-    hasLaterWork: Boolean(story.later),
-  })
+  const faults = [
+    ...judge({
+      moments: [start, end, later, takeMoment(root)],
+      outcome,
+      byCommands,
+      isKilled: story.isKilled,
+      hasLaterWork: Boolean(story.later),
+    }),
+    ...judgeIndex(),
+  ]
   expect(faults, JSON.stringify({ ...told, outcome })).toEqual([])
 }
 
-test.for(seedsOf(process.env['UNDO_SEEDS'] ?? '1-9,405,442,806,7244'))('a random turn is taken back: seed %i', (seed) =>
-  play(seed, async (userDataPath, root) => {
-    const gateway = createLocalGateway({ userDataPath, readableDir: join(userDataPath, 'readable'), log: () => {} })
-    onTestFinished(() => gateway.turnUndo.flush())
-    return { gateway, workspace: root }
-  }),
+test.for(seedsOf(process.env['UNDO_SEEDS'] ?? '1-9,405,442,806,7244,920022'))(
+  'a random turn is taken back: seed %i',
+  (seed) =>
+    play(seed, async (userDataPath, root) => {
+      const gateway = createLocalGateway({ userDataPath, readableDir: join(userDataPath, 'readable'), log: () => {} })
+      onTestFinished(() => gateway.turnUndo.flush())
+      return { gateway, workspace: root }
+    }),
 )
 
 for (const seed of seedsOf(process.env['UNDO_SSH_SEEDS'] ?? '13-14'))
