@@ -293,7 +293,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
   /** Of a write; it replaces what it has just read. */
   const isEdit = ({ undoBeforeText }: WriteParams) => undoBeforeText !== undefined
 
-  /** What the user has saved since the agent's turn began is not replaced unseen. */
+  /** What others have put into the file since the agent saw it is not replaced unseen. */
   function assertUserTextKept(key: string, path: string, params: WriteParams, state: string) {
     const since = turnBegan(params)
     if (since !== undefined && !isEdit(params))
@@ -303,7 +303,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
   function noteWritten(key: string, params: WriteParams, after: string, before: string) {
     const sessionId = callSession()
     if (isCallByUser()) noteUserSave(key)
-    else if (isEdit(params)) noteStateEdited(key, { sessionId, since: turnBegan(params) ?? 0, before, after })
+    else if (isEdit(params)) noteStateEdited(key, { sessionId, before, after })
     else noteStateKnown(sessionId, key, after)
   }
 

@@ -21,7 +21,7 @@ export async function noteSeenByAgent(sessionId: string, fileKey: () => string |
 }
 
 /** By conversation and file key: the file's state when the agent last read or wrote it. */
-const reads = new Map<string, { at: number; state: string }>()
+const reads = new Map<string, string>()
 
 const placeOf = (sessionId: string, fileKey: string) => `${sessionId}\n${fileKey}`
 
@@ -29,20 +29,23 @@ const placeOf = (sessionId: string, fileKey: string) => `${sessionId}\n${fileKey
 export function noteStateKnown(sessionId: string, fileKey: string, state: string) {
   const place = placeOf(sessionId, fileKey)
   reads.delete(place)
-  reads.set(place, { at: Date.now(), state })
+  reads.set(place, state)
   if (reads.size > READS_KEPT) reads.delete(reads.keys().next().value!)
 }
 
 /** An edit reads the newest text by itself, and shows its agent nothing of what others have changed beside it. */
 export function noteStateEdited(
   fileKey: string,
-  { sessionId, since, before, after }: { sessionId: string; since: number; before: string; after: string },
+  { sessionId, before, after }: { sessionId: string; before: string; after: string },
 ) {
-  const read = reads.get(placeOf(sessionId, fileKey))
-  if (!read || read.at < since || read.state === before) noteStateKnown(sessionId, fileKey, after)
+  const known = reads.get(placeOf(sessionId, fileKey))
+  if (!known || known === before) noteStateKnown(sessionId, fileKey, after)
 }
 
-/** Refuses once: whoever writes again after that knows what he does. An edit needs no such check, since it reads first. */
+/**
+ * Refuses once: whoever writes again after that knows what he does. An edit needs no such check, since it reads first. What
+ * the agent knew in an earlier turn counts too: it may still have that text before it, in one of its answers.
+ */
 export function assertUserTextSeen(
   fileKey: string,
   path: string,
@@ -50,11 +53,11 @@ export function assertUserTextSeen(
 ) {
   const save = saves.get(fileKey)
   const isSaveUnseen = save !== undefined && save.at >= since && !save.seenBy.has(sessionId)
-  const read = reads.get(placeOf(sessionId, fileKey))
-  const isReadOutdated = Boolean(state && read && read.at >= since && read.state !== state)
+  const known = reads.get(placeOf(sessionId, fileKey))
+  const isReadOutdated = Boolean(state && known && known !== state)
   if (!isSaveUnseen && !isReadOutdated) return
   save?.seenBy.add(sessionId)
-  if (state && read) read.state = state
+  if (state && known) noteStateKnown(sessionId, fileKey, state)
   const suggestedFix = '先用 fs_read_file 重新读取，保留用户的改动；小处修改用 fs_edit'
   if (isSaveUnseen)
     throw codedError(

@@ -225,7 +225,8 @@ test.each(places)('edits of one file at the same time all arrive, %s', async (pl
 })
 
 test.each(places)('what others put into a file since the agent saw it is not replaced unseen, %s', async (place) => {
-  const turnUndo = { getRecord: () => ({ createdAt: 0 }) } as unknown as HandlerContextFacts['turnUndo']
+  let createdAt = 0
+  const turnUndo = { getRecord: () => ({ createdAt }) } as unknown as HandlerContextFacts['turnUndo']
   const { fs, put, get } = openWorkspace(place, { turnUndo })
   const write = (data: string) => fs['fs.write_file']({ filePath: 'a.txt', data, ...turn })
   const edit = (oldString: string, newString: string) =>
@@ -245,6 +246,13 @@ test.each(places)('what others put into a file since the agent saw it is not rep
   expect(await edit('one', '1')).toMatchObject({ ok: true })
   await expect(write('1\n2')).rejects.toMatchObject({ code: 'FILE_CHANGED_SINCE_READ' })
   expect(get('a.txt').toString()).toBe('1\ntwo\ntyped elsewhere')
+
+  // The next turn may still have its own text before it, in an answer.
+  createdAt = Date.now() + 1000
+  await write('a letter')
+  put('a.txt', 'a letter, mended by hand')
+  createdAt += 1000
+  await expect(write('a letter, and a greeting')).rejects.toMatchObject({ code: 'FILE_CHANGED_SINCE_READ' })
 })
 
 test.each(places)('a write that must not be leaves the file alone, %s', async (place) => {
