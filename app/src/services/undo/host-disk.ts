@@ -52,8 +52,9 @@ const MOVE = `
   [ -z "$failed" ]`
 
 /*
- * For each swap: the path, its state as it was seen, what comes there, with which permissions, and where its content is to
- * be kept, by a link if the file has no other names, and whether it may lose its group. A link keeps also what a program that has it open writes yet.
+ * For each swap: the path, its state as it was seen, what comes there, with which permissions, where its content is to be
+ * kept, whether by a link, since the file has no other names, and whether it may lose its group. A link keeps also what a
+ * program that has it open writes yet.
  */
 const SWAP = `
   if stat -c %s / > /dev/null 2>&1; then state() { stat -c '%d:%i %s %.6Y %g %u' -- "$1" 2> /dev/null; }
