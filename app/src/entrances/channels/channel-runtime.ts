@@ -120,7 +120,7 @@ export function createChannelRuntime({ store, log, fetchAttachments, runTurn }: 
         const text = await answerOf({ ...message, attachments, channelId, sink: reply, signal: stop.signal })
         const isDelivered = await reply.finish(text)
         if (!isDelivered) log(`[channels] ${channelId} 回复未能送达，全文在电脑端的会话里`)
-        isCutOff = !isDelivered && stop.signal.aborted
+        isCutOff = !isDelivered
         store.touchConversation(channelId, conversationKey)
       } catch (error) {
         log(`[channels] ${channelId} 记录会话失败：${messageOf(error)}`)

@@ -206,6 +206,39 @@ test('an answer is sent until a link has lasted for it, whatever receipt came fo
   expect(service.sent('aibot_send_msg').at(-1)!.body).toMatchObject({ userid: 'ann', text: { content: 'yes' } })
 })
 
+test('an answer that the service refuses for a while arrives whole, and one that it never takes leaves a word', async () => {
+  const { service, turns, logged } = await startChannel()
+  const pushed = () => service.sent('aibot_send_msg').map(({ body }) => body!.text!.content)
+  async function passRefusals(...waits: number[]) {
+    for (const seconds of waits) {
+      const count = pushed().length
+      await until(() => logged.filter((line) => line.includes('refused aibot_send_msg')).length === count)
+      await nextTick()
+      vi.advanceTimersByTime(seconds * 1000)
+      await until(() => pushed().length > count)
+    }
+  }
+  const answer = '长'.repeat(10_000)
+  const rest = answer.slice(6826)
+  service.errcodeFor = ({ cmd }) => (cmd === 'aibot_send_msg' && pushed().length < 3 ? 45009 : 0)
+  service.message('r1', textFrom('ann', 'the price list'))
+  await until(() => turns.length)
+  turns[0]!.resolve(answer)
+  await until(() => pushed().length)
+  await passRefusals(6, 12)
+  expect([service.answerTo('r1'), ...pushed()]).toEqual([answer.slice(0, 6826), rest, rest, rest])
+
+  logged.push('refused aibot_send_msg') // so that each push counts: the third was taken
+  service.errcodeFor = ({ body }) => (body?.text?.content === 'unwanted' || body?.stream?.finish ? 40058 : 0)
+  service.message('r2', textFrom('ann', 'more'))
+  await until(() => turns.length === 2)
+  turns[1]!.resolve('unwanted')
+  await until(() => pushed().length === 4)
+  await passRefusals(6, 12, 24, 48)
+  await until(() => pushed().length === 9)
+  expect(pushed().slice(3)).toEqual([...Array(5).fill('unwanted'), expect.stringContaining('回答中断了')])
+})
+
 test('a silent link is given up, and a push tells what became of it', async () => {
   const { service, runtime, id, state } = await startChannel()
   expect(await runtime.pushText(id, 'group', 'hi')).toMatchObject({ ack: 'ok' })

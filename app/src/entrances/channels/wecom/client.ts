@@ -78,6 +78,7 @@ export function startWecomChannelClient(options: WecomClientOptions) {
   /** Of each stream, by its request: how many frames have no receipt yet. Theirs come before that of its last one. */
   const unansweredFrames = new Map<string, number>()
   const awaitingLink: (() => void)[] = []
+  const stopped = new AbortController()
   let state: WecomState
   let lastError = ''
   let socket: WebSocket | undefined
@@ -252,23 +253,34 @@ export function startWecomChannelClient(options: WecomClientOptions) {
       await new Promise<void>((resume) => awaitingLink.push(resume))
   }
 
+  const pause = (ms: number) =>
+    new Promise<void>((resume) => {
+      setTimeout(resume, ms).unref()
+      stopped.signal.addEventListener('abort', () => resume(), { once: true })
+    })
+
   connect()
 
   return {
     getStatus: () => ({ channelId, state, lastError, connected: state === 'online' }),
     sendProactiveText,
     untilOnline,
-    /** Again when the link is lost under it. The text itself may be why: so not for ever. */
+    /**
+     * Again when the link is lost under it, and after a while when the service refuses it: it may be busy, or count what a
+     * chat gets in a minute. The text itself may be why: so not for ever.
+     */
     async pushWhenOnline(conversationKey: string, text: string) {
       for (let tries = 1; ; tries++) {
         await untilOnline()
         const sent = await sendProactiveText(conversationKey, text)
-        if (sent.ok || !('error' in sent) || state === 'stopped' || tries === PUSH_TRIES) return sent.ok
+        if (sent.ok || state === 'stopped' || tries === PUSH_TRIES) return sent.ok
+        if (!('error' in sent)) await pause(RECONNECT_BASE_MS * 2 ** tries)
       }
     },
     stop() {
       dropLink('STOPPED')
       setState('stopped')
+      stopped.abort()
     },
   }
 }
