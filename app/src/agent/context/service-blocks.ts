@@ -10,7 +10,7 @@ import type { SkillEnabledMap } from '../../services/skills/taxonomy.ts'
 import { isSkillEnabled } from '../../services/skills/taxonomy.ts'
 import { renderSessionGoalBlock } from '../goals/goal-blocks.ts'
 import { loadGoal } from '../goals/session-goal.ts'
-import { strangerIn } from '../turn/session-turns.ts'
+import { askerOf, strangerIn } from '../turn/session-turns.ts'
 import type { PrepLimits, SystemPromptPrepSnapshot } from './prep-snapshot.ts'
 import { blockOrNothing, compactPlainText, workspaceRootOf } from './recall.ts'
 
@@ -100,6 +100,30 @@ export function fetchSessionGoalBlock(
   return blockOrNothing(async () => {
     const goal = sessionId && !strangerIn(sessionId) && (await loadGoal({ invokeRpc }, sessionId))
     return goal ? renderSessionGoalBlock(goal, limits) : ''
+  })
+}
+
+// ---- Chats -------------------------------------------------------------------------------------------------------
+
+/** Who speaks and who reads along in a chat's conversation: the model would take anybody for the user, and promise files. */
+export function fetchChatBlock({ sessionId }: SystemPromptPrepSnapshot, invokeRpc: InvokeRpc): Promise<string> {
+  return blockOrNothing(async () => {
+    if (!sessionId) return ''
+    const { kind, name = '', sender } = askerOf(sessionId) ?? {}
+    if (kind === 'channel') {
+      const who = sender || '一位没有署名的成员'
+      return [
+        '【聊天频道】',
+        `本轮回复的是聊天频道「${name}」里的 ${who}，不一定是这台电脑的用户本人：话里的「我」指的是 ${who}。群聊里每条消息前写着发送者。`,
+        '发到聊天里的只有你答复的文字：文件和图片发不出去，对方也打不开这台电脑上的路径。要给对方看的内容直接写进答复；只能以文件给出的，如实说明发不了，不要说已经发送。',
+      ].join('\n')
+    }
+    const session = await invokeRpc('memory.session_get', { sessionId })
+    if (session?.triggerKind !== 'channel') return ''
+    return [
+      '【聊天频道】',
+      '这个对话来自聊天频道，但本轮不是：本轮的答复和定时任务的结果只出现在电脑上，聊天里的人看不到。用户想告诉他们什么、或定时发给他们时，如实说明这里发不过去，不要说已经通知。',
+    ].join('\n')
   })
 }
 

@@ -30,6 +30,7 @@ import {
 } from './memory-blocks.ts'
 import { type PrepLimits, prepLimitsOf, type SystemPromptPrepSnapshot } from './prep-snapshot.ts'
 import {
+  fetchChatBlock,
   fetchMcpBlock,
   fetchSessionGoalBlock,
   fetchSettledJobsBlock,
@@ -122,7 +123,8 @@ export async function prepSystemPrompt(
   const memoryAudit: MemoryInjectionAudit = {}
 
   kickGraphLspEnrich(snapshot, invokeRpc)
-  const [settledJobs, code, agentsMd, mcp, memory] = await Promise.all([
+  const [chat, settledJobs, code, agentsMd, mcp, memory] = await Promise.all([
+    fetchChatBlock(snapshot, invokeRpc),
     fetchSettledJobsBlock(snapshot, invokeRpc),
     timed(recallCode(snapshot, invokeRpc, lim)),
     fetchAgentsMdBlock(snapshot, deps, lim),
@@ -159,7 +161,7 @@ export async function prepSystemPrompt(
     stableDataChunks: [...(snapshot.stableDataChunks ?? []), mcp],
     turnDataChunks: [
       ...(snapshot.turnDataChunks ?? []),
-      ...[settledJobs, codebase, gitDiff, changes, openFiles, agentsMd],
+      ...[chat, settledJobs, codebase, gitDiff, changes, openFiles, agentsMd],
       ...[goal, handoff, repoMap, ...memories],
     ],
     now: snapshot.now,

@@ -9,6 +9,7 @@ import type { Services } from '../services.ts'
 import { type FetchedAttachment, prepareAttachments } from './attachments.ts'
 import { type ChannelStore, channelNotFound } from './channel-store.ts'
 import type { InboundMessage } from './wecom/client.ts'
+import { isGroupChat } from './wecom/frames.ts'
 import { type ChannelConversation, switchWorkspace } from './workspace-switch.ts'
 
 export const CHANNEL_ABORTED_NOTE = '（频道任务已中止）'
@@ -58,7 +59,7 @@ async function resolveSession(conversation: ChannelConversation, title: string) 
 /** Answers the text for the chat. */
 export async function runChannelTurn(deps: ChannelTurnDeps, message: ChannelTurnContext) {
   const { store, log } = deps
-  const { channelId, conversationKey, text, sink, signal } = message
+  const { channelId, conversationKey, sender, text, sink, signal } = message
   const program = deps.turnContext()
   assertCoreReady(program.coreBridge)
   const channel = store.getChannel(channelId)
@@ -82,6 +83,7 @@ export async function runChannelTurn(deps: ChannelTurnDeps, message: ChannelTurn
 
   const place = { userDataPath: program.userData, workspacePath }
   const { ledgerNotes, ...attached } = await prepareAttachments(message.attachments, place)
+  const words = [text, ...ledgerNotes].filter(Boolean).join('\n\n')
   try {
     const { content } = await runMainTurn({
       ...program,
@@ -92,11 +94,12 @@ export async function runChannelTurn(deps: ChannelTurnDeps, message: ChannelTurn
       workspacePath,
       getWorkspacePath: () => workspacePath,
       userText: text,
-      ledgerText: [text, ...ledgerNotes].filter(Boolean).join('\n\n'),
+      // Several people say "I" there.
+      ledgerText: words && sender && isGroupChat(conversationKey) ? `${sender}：${words}` : words,
       triggerMeta: { kind: 'channel', channelId, channelName: channel.name, at: new Date().toISOString() },
       extraTools: toolsByNames(CHANNEL_RUNTIME_TOOL_NAMES),
       preTool,
-      asker: { kind: 'channel', name: channel.name, sender: message.sender },
+      asker: { kind: 'channel', name: channel.name, sender },
       runSource: 'channel',
       signal,
       sink,

@@ -97,6 +97,8 @@ export function normalizeInboundBody(body: Record<string, unknown>) {
 
 export const senderOf = ({ from }: Record<string, unknown>) => trimmed(fieldsOf(from).userid)
 
+export const isGroupChat = (conversationKey: string) => !conversationKey.startsWith(SINGLE_CHAT_PREFIX)
+
 /** A message that names neither chat nor sender gets a conversation of its own, and never joins somebody's. */
 export function conversationKeyOf(body: Record<string, unknown>, reqId: string) {
   const { chatid, chattype } = body
