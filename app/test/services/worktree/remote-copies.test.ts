@@ -132,6 +132,19 @@ test('a repository that only its owner reads stays closed, in a copy and after a
   expect(readFileSync(join(repoPath, 'a.txt'), 'utf8')).toBe('new\n')
   expect(Object.keys(rights).map(rightsOf)).toEqual([before[0], before[1]?.replace('640', '740')])
 
+  // A new one is as closed as the agent has made it, also by way of a worker's copy.
+  const { path } = await role(
+    'r2',
+    'A',
+    'umask 022; mkdir -- keys "-d e"; echo key > keys/id; echo > "-d e/open"; chmod 700 keys',
+  )
+  runScript(path, 'echo key > .token; chmod 600 .token; echo group > "-d e/group"; chmod 640 -- "-d e/group"')
+  await mergeRunWorktrees(host, { repoPath, runId: 'r2', sessionWtPath: wtPath })
+  await apply()
+  expect(
+    ['keys', 'keys/id', '.token', '-d e/group', '-d e', '-d e/open'].map((name) => rightsOf(name).split(' ')[0]),
+  ).toEqual(['700', '644', '600', '640', '755', '644'])
+
   // One that is rolled back leaves them too.
   runScript(wtPath, 'echo mine > a.txt; echo mine > b.txt')
   writeFileSync(join(repoPath, 'b.txt'), 'theirs\n')

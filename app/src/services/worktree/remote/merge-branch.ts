@@ -1,7 +1,8 @@
 // Merges a copy's branch into a checkout in which somebody works: it succeeds whole, or the checkout stays as it was.
 import type { GitTarget } from '../../git/git-target.ts'
 import { timeLimitOf } from '../agent-copy.ts'
-import { askRepo } from '../copy-script.ts'
+import { askRepo, type Copy } from '../copy-script.ts'
+import { branchOf, copyFolderOf } from '../layout.ts'
 
 /** True while a merge, a rebase or the like waits for its author in the current folder. */
 export const IS_BUSY = `
@@ -39,12 +40,31 @@ const RIGHTS = `
       done
   }`
 
+/** What the merge makes anew, with its folders, is as closed as in the copy: git would let everybody read a new key. */
+const CLOSED = `
+  list_new() {
+    xargs -0 sh -c 'for path; do
+      while [ ! -e "$path" ] && [ ! -h "$path" ]; do
+        printf "./%s\\0" "$path"
+        [ "\${path%/*}" != "$path" ] || break
+        path=\${path%/*}
+      done
+    done' sh < "$folder/paths" > "$folder/new"
+  }
+  close_new() {
+    [ -s "$folder/new" ] || return 0
+    for who in g=040 o=004; do
+      (quietly cd "$1" && xargs -0 sh -c 'find "$@" -prune ! -type l ! -perm -'\${who#*=}' -print0' sh) \\
+        < "$folder/new" 2> /dev/null | quietly xargs -0 chmod "\${who%=*}-rwx" || true
+    done
+  }`
+
 /*
  * Uncommitted work in the way is looked for first. Git would write over ignored files without a word, and it answers
  * the other cases by putting all changes away and back again, which a cut connection would leave half done.
  * Nothing is said before the end: with nobody to hear it, a word would end the script in the middle of the merge.
  */
-const MERGE = `${IS_BUSY} ${RIGHTS}
+const MERGE = `${IS_BUSY} ${RIGHTS} ${CLOSED}
   tip=$(commit_of "refs/heads/$1") message=$2
   [ "$tip" ] || answer refused "分支不存在：$1"
   ! is_busy || answer busy
@@ -64,9 +84,10 @@ const MERGE = `${IS_BUSY} ${RIGHTS}
   state() { git rev-parse HEAD; git status --porcelain -uno; }
   before=$(state)
   rights > "$folder/rights"
+  list_new
   if git -c merge.autoStash=false -c rerere.enabled=false -c commit.gpgSign=false \\
     merge --no-ff --commit --no-squash -m "$message" "$tip" > "$folder/said" 2>&1 < /dev/null
-  then give_rights_back; answer merged; fi
+  then give_rights_back; close_new "$5"; answer merged; fi
 
   : > "$folder/conflicts"
   if [ "$(commit_of MERGE_HEAD)" = "$tip" ]; then
@@ -91,12 +112,13 @@ export type MergeOutcome =
  */
 export async function mergeBranchInto(
   checkout: GitTarget,
-  branch: string,
+  copy: Copy,
   message: string,
   { hooks }: { hooks: boolean },
 ): Promise<MergeOutcome> {
   const options = { ...timeLimitOf({ repo: checkout }), hooks, filters: true }
-  const [kind, ...rest] = await askRepo(checkout, MERGE, [branch, message, OCCUPANTS, hooks ? '' : 'unstage'], options)
+  const args = [branchOf(copy), message, OCCUPANTS, hooks ? '' : 'unstage', `${copy.repo.root}/${copyFolderOf(copy)}`]
+  const [kind, ...rest] = await askRepo(checkout, MERGE, args, options)
   if (kind === 'merged' || kind === 'contained' || kind === 'busy') return { kind }
   if (kind === 'conflict') return { kind, paths: rest }
   return { kind: kind === 'refused' ? kind : 'stuck', detail: rest[0] ?? '' }

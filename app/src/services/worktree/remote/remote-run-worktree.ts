@@ -127,7 +127,7 @@ async function mergeRunWorktreeInto(host: WorktreeHost, copy: Copy, targetWtPath
   }
   // Between two copies of the agent's nothing reaches the user yet: the hooks are asked when the session's is applied.
   const hooks = !hostCopyAt(host, targetWtPath)
-  const outcome = await mergeBranchInto(hostRepo(host, targetWtPath), branchOf(copy), planMessage(copy), { hooks })
+  const outcome = await mergeBranchInto(hostRepo(host, targetWtPath), copy, planMessage(copy), { hooks })
   switch (outcome.kind) {
     case 'merged':
     case 'contained':

@@ -3,7 +3,6 @@ import { parsePorcelainStatus } from '../../git/git-status.ts'
 import { parseNameStatus } from '../../git/tree-changes.ts'
 import { timeLimitOf } from '../agent-copy.ts'
 import { askCopy, takeList } from '../copy-script.ts'
-import { branchOf } from '../layout.ts'
 import { hostCopyAt, repoRemotePathOf, type WorktreeHost, withDetail } from './host-repo.ts'
 import { IS_BUSY, mergeBranchInto } from './merge-branch.ts'
 
@@ -122,7 +121,7 @@ export async function applyRemoteWorktree(
   if (outcome !== 'ready') return answer(isApplyCode(outcome) ? outcome : 'UNKNOWN', said[0])
 
   const [baseBranch = '', commit = ''] = said
-  const merge = await mergeBranchInto(copy.repo, branchOf(copy), message, { hooks: true })
+  const merge = await mergeBranchInto(copy.repo, copy, message, { hooks: true })
   const paths = merge.kind === 'conflict' ? merge.paths : []
   const detail = 'detail' in merge ? merge.detail : paths.join('\n')
   const files = paths.map((path) => ({ code: 'U', path }))
