@@ -132,7 +132,10 @@ export function createPlansHandlers(deps: MainToolDeps): MainToolHandlers {
     reload()
     const change = receipt(plan.id, { before: fingerprintJson(old), after: fingerprintJson(plan) })
     const kept = plan.prompt === old.prompt ? '' : `原来的内容保留在 ${keepRecord('plans', old.id, old)}。`
-    const note = `已按新规则重新上钟。${nextRunNote(plan)}运行态（轮次 / 检查事实 / 收尾结论）没有被改动。${kept}`
+    const clock = plan.enabled
+      ? `已按新规则重新上钟。${nextRunNote(plan)}`
+      : '已修改，但这个计划停用着，到点不会执行：要它执行，用 plan_set_enabled 启用。'
+    const note = `${clock}运行态（轮次 / 检查事实 / 收尾结论）没有被改动。${kept}`
     return { ok: true, plan, schedule: scheduleFacts(plan), change, note }
   })
 

@@ -5,7 +5,7 @@ import { AGENT_LIMITS_DEFAULTS } from '../../foundation/settings/agent-limits-sc
 import { advanceAttempt, nowIso } from '../goals/goal-record.ts'
 import { assertStorable, normalizePlan, type PlanRecord, type PlanRunResult, type PlanRunState } from './plan-record.ts'
 import { openPlansFile } from './plans-file.ts'
-import { assertRuns, nextRun } from './recurrence.ts'
+import { assertRuleHolds, assertRuns, neverRuns, nextRun } from './recurrence.ts'
 import { parseRruleParts } from './rule-text.ts'
 
 const { plansMaxCount, goalCompletedKeep } = AGENT_LIMITS_DEFAULTS
@@ -20,6 +20,9 @@ function alignCountLimitedStart(plan: PlanRecord): PlanRecord {
   const first = isCountLimited(plan) && nextRun({ ...plan, rrule: uncounted, enabled: true })
   return first ? { ...plan, dtstart: new Date(first).toISOString() } : plan
 }
+
+/** Its last run has switched it off, and not the user: another time brings it back, or a reminder put off never comes. */
+const isOver = (plan: PlanRecord) => !plan.enabled && neverRuns({ ...plan, enabled: true })
 
 /** Only runs write these: the copy from which a caller has made its change may be older than the last one. */
 function recordOfRuns(stored: PlanRecord) {
@@ -57,6 +60,8 @@ export function createPlansStore(userData: string, onDamage: (message: string) =
         plan = { ...plan, ...recordOfRuns(stored), dtstart: trimmed(fieldsOf(patch).dtstart) || stored.dtstart }
       // A save that leaves the rule as it was must not refill its count.
       if (plan.rrule.toUpperCase() !== stored?.rrule.toUpperCase()) plan = alignCountLimitedStart(plan)
+      if (stored && isOver(stored) && !isOver(plan)) plan = { ...plan, enabled: true }
+      if (mustRun) assertRuleHolds(plan)
       if (mustRun) assertRuns(plan)
       return stored ? plans.with(plans.indexOf(stored), plan) : [...plans, plan]
     })

@@ -63,6 +63,13 @@ export function assertRuns(plan: PlanRecord) {
   throw codedError('PLAN_NEVER_RUNS', `${when}。本机现在是 ${zonedTimeText(new Date())}`)
 }
 
+/** Dates to leave out are not kept to: the plan would run in the holidays. */
+export function assertRuleHolds({ rrule }: PlanRecord) {
+  if (!/\b(?:EXDATE|EXRULE|RDATE)\b/i.test(rrule)) return
+  const message = '规则里的 EXDATE、EXRULE 和 RDATE 不起作用：只写 RRULE，把不执行的日子写进任务说明，到那天什么也不做'
+  throw codedError('PLAN_RULE_UNSUPPORTED', message)
+}
+
 /** How often a plan will run, for the model and the user to see. */
 export function scheduleFacts(plan: PlanSchedule, now = Date.now()) {
   const first = nextRun(plan, now)

@@ -89,6 +89,23 @@ test('a goal with more checks than facts are kept for finishes all the same', as
   expect(await call('goal_finish', { outcome: 'complete' })).toMatchObject({ accepted: true })
 })
 
+test('a reminder that has come is put off to another time, and one that the user has paused stays so', async () => {
+  const { plansStore, call } = await startSession()
+  const reminder = { prompt: 'p', onceAt: '2020-01-01T09:00:00' }
+  const { id } = plansStore.upsert(reminder)
+  plansStore.updateRunResult(plansStore.get(id)!, { ok: true })
+  expect(plansStore.get(id)).toMatchObject({ enabled: false })
+  const later = { onceAt: '2999-01-01T09:00:00' }
+  expect(await call('plan_update', { id, ...later })).toMatchObject({
+    plan: { enabled: true },
+    schedule: { once: true },
+  })
+
+  await call('plan_set_enabled', { id, enabled: false })
+  const paused = await call('plan_update', { id, rrule: 'FREQ=DAILY' })
+  expect(paused).toMatchObject({ plan: { enabled: false }, note: expect.stringContaining('停用着，到点不会执行') })
+})
+
 test('the model makes, changes, switches and deletes plans', async () => {
   const { gateway, plansStore, sessions, sessionId, workspacePath, call } = await startSession()
   const copy = join(workspacePath, '.zolvar/worktrees/w')
@@ -107,6 +124,10 @@ test('the model makes, changes, switches and deletes plans', async () => {
   const past = { errorCode: 'PLAN_NEVER_RUNS', error: expect.stringContaining(zonedTimeText(new Date()).slice(0, 9)) }
   expect(await call('plan_update', { id, onceAt: '2020-01-01T09:00:00' })).toMatchObject(past)
   expect(await call('plan_create', { prompt: 'p', rrule: 'FREQ=DAILY;UNTIL=20200101' })).toMatchObject(past)
+  const exceptAtEaster = 'RRULE:FREQ=DAILY\nEXDATE:20270328T090000'
+  expect(await call('plan_create', { prompt: 'p', rrule: exceptAtEaster })).toMatchObject({
+    errorCode: 'PLAN_RULE_UNSUPPORTED',
+  })
   expect(await call('plan_update', { id, goal: {} })).toMatchObject({ errorCode: 'PLAN_MODE_FIXED' })
   expect(await call('plan_update', { id, prompt: '' })).toMatchObject({ errorCode: 'INVALID_PROMPT' })
   for (const tool of ['plan_create', 'plan_update'])
