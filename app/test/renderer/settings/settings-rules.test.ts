@@ -51,6 +51,7 @@ const RULES = [
   '## C\nlint',
   '## D\nlint',
   '## 提交\n用中文写',
+  '## School\n9b: Zoë is away',
 ].join('\n')
 
 test.each([
@@ -58,6 +59,8 @@ test.each([
   ['用中文，好吗', 'auto', '## 提交\n\n用中文写'],
   ['帮我写一段提交说明', 'auto', '## 提交\n\n用中文写'],
   ['今天天气如何', 'auto', ''],
+  ['9b?', 'auto', '## School\n\n9b: Zoë is away'],
+  ['Zoë?', 'auto', '## School\n\n9b: Zoë is away'],
   ['a2 or B', 'auto', ''],
   ['lint', 'manual', ''],
   ['see @ZOLVAR.md', 'manual', RULES],

@@ -5,7 +5,9 @@ import { readStored } from '../../core/stored-keys.ts'
 
 const MAX_QUERY_TOKENS = 480
 const MAX_PICKED_SECTIONS = 4
-const QUERY_TOKEN_RE = /[\u4e00-\u9fff]{2,}|[a-z][\w-]{2,}|\w{3,}/g
+/** Chinese, a word of any other script, or a short name with a digit, such as the school class 9b. */
+const QUERY_TOKEN_RE =
+  /[\u4e00-\u9fff]{2,}|[[\p{L}\p{M}\p{N}_]--[\u4e00-\u9fff]][[\p{L}\p{M}\p{N}_\-]--[\u4e00-\u9fff]]{2,}|\d[a-z]|[a-z]\d/gv
 
 const MODE_HINTS = { always: '', auto: '（自动注入：与本轮任务相关的条目）', manual: '（手动 @zolvar.md 注入）' }
 
