@@ -29,10 +29,12 @@ export interface HostPathRef {
 // Taken at the moment of use: pages load this module for the marker and the flag, and have no such object.
 interface HostProcess {
   platform: string
-  getBuiltinModule(id: 'node:fs'): { existsSync(path: string): boolean }
+  getBuiltinModule(id: 'node:fs'): { existsSync(path: string): boolean; readdirSync(path: string): string[] }
   getBuiltinModule(id: 'node:os'): { homedir(): string }
   getBuiltinModule(id: 'node:path'): {
     sep: string
+    basename(path: string): string
+    dirname(path: string): string
     isAbsolute(path: string): boolean
     join(...paths: string[]): string
     resolve(...paths: string[]): string
@@ -163,6 +165,24 @@ export function annotateLocalPathMiss(err: unknown, rawPath: unknown): unknown {
   return error
 }
 
+/**
+ * The names of a path as the disk has them. Files from a Mac keep the dots of an "ü" as a character of their own: who
+ * types the name doesn't find them, and a write would make a second file that looks the same.
+ */
+export function withNamesOnDisk(path: string): string {
+  const { existsSync, readdirSync } = host().getBuiltinModule('node:fs')
+  const { basename, dirname, join } = nodePath()
+  if (/^[\0-\x7f]*$/.test(path) || existsSync(path) || dirname(path) === path) return path
+  const folder = withNamesOnDisk(dirname(path))
+  const name = basename(path)
+  const isSame = (other: string) => other.normalize() === name.normalize()
+  try {
+    return join(folder, (!/^[\0-\x7f]*$/.test(name) && readdirSync(folder).find(isSame)) || name)
+  } catch {
+    return join(folder, name) // a new folder, or one that can't be read
+  }
+}
+
 /** The absolute path on this machine that a model or a user meant. */
 export function normalizeFilePathInput(filePath: unknown, defaultCwd?: string | null): string {
   const raw = trimmed(filePath)
@@ -174,7 +194,7 @@ export function normalizeFilePathInput(filePath: unknown, defaultCwd?: string | 
   const text = expandTilde(unquoted)
   if (isForeignPosixPath(text)) return resolveForeignPosixInput(raw, text, defaultCwd)
   const { isAbsolute, join, resolve } = nodePath()
-  return resolve(defaultCwd && !isAbsolute(text) ? join(defaultCwd, text) : text)
+  return withNamesOnDisk(resolve(defaultCwd && !isAbsolute(text) ? join(defaultCwd, text) : text))
 }
 
 /** On Windows a path with one leading slash is a drive path from a URI, a path below the workspace, or a remote one. */

@@ -4,7 +4,12 @@ import { stat } from 'node:fs/promises'
 import { join, posix, relative, resolve } from 'node:path'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { withSlashes } from '../../foundation/base/slashes.ts'
-import { expandTilde, LOCAL_PATH_PREFIX, splitLocalGlob } from '../../foundation/workspace/host-local.ts'
+import {
+  expandTilde,
+  LOCAL_PATH_PREFIX,
+  splitLocalGlob,
+  withNamesOnDisk,
+} from '../../foundation/workspace/host-local.ts'
 import { assertAllowedPath } from '../../foundation/workspace/path-policy.ts'
 import { startsAtRemoteHome } from '../../foundation/workspace/remote-path.ts'
 import type { RemoteFs } from '../../services/files/remote-fs.ts'
@@ -69,7 +74,12 @@ export function createSearchHandlers({
       }
       const root = assertAllowedPath(target.explicitLocal ? target.path : workspaceRoot(), readRootsForCall())
       if (await leadsOutside(expandTilde(glob), root, isFolderIn(root))) return outsideWorkspace(glob)
-      const here = { ...options, path: target.explicitLocal ? undefined : options.path && expandTilde(options.path) }
+      const here = {
+        ...options,
+        path: target.explicitLocal
+          ? undefined
+          : options.path && withNamesOnDisk(resolve(root, expandTilde(options.path))),
+      }
       return grepHere(root, await withFolderAsPath(here, isFolderIn(root)))
     },
 

@@ -292,7 +292,8 @@ export function globBelow(root: string, glob: string): string {
  * that matches everything would bring back all that they hide.
  */
 export function rgFileArgs(glob: string, excluded: readonly string[], quote = (text: string) => text) {
-  const own = matchesEveryPath(glob) ? [] : [glob]
+  // Names from a Mac spell an "ü" with two characters.
+  const own = matchesEveryPath(glob) ? [] : new Set([glob, glob.normalize('NFC'), glob.normalize('NFD')])
   const named = foldersNamedIn(glob)
   const left = excluded.filter((name) => !named.includes(name))
   const globs = [...own, '!.*/', ...left.map((name) => `!${name}/**`), ...named.map((name) => `${name}/`)]

@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, symlinkSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { parseWorkspaceInput } from '../../../src/foundation/workspace/target.ts'
@@ -105,6 +105,20 @@ test('a missing folder of this machine is never an empty one', async () => {
       code: refusal.code,
       message: expect.stringMatching(refusal.message),
     })
+})
+
+test('a name from a Mac, which spells "ü" with two characters, means the same file for whoever types it', async () => {
+  const { root, fs, put } = openWorkspace('here')
+  const onDisk = 'Fu\u0308r 9b/U\u0308bung.txt'
+  put(onDisk, 'old\n')
+  const filePath = onDisk.normalize()
+  expect(await fs['fs.read_file']({ filePath })).toMatchObject({ data: 'old\n' })
+  await fs['fs.write_file']({ filePath, data: 'new\n' })
+  await fs['fs.write_file']({ filePath: filePath.replace('Übung', 'Test'), data: '' })
+  expect(readdirSync(root, { recursive: true }).sort()).toEqual(
+    ['Fu\u0308r 9b', onDisk, 'Fu\u0308r 9b/Test.txt'].sort(),
+  )
+  expect(readFileSync(join(root, onDisk), 'utf8')).toBe('new\n')
 })
 
 test('what a stored message names in an earlier data folder is read from that of today', async () => {

@@ -120,6 +120,12 @@ test('a name with an accent is found in a table of a Western Excel too', async (
   })
 })
 
+test('a name from a Mac, which spells "Ü" with two characters, is found as it is typed', async () => {
+  const root = tempDir()
+  writeFiles(root, { 'U\u0308bung.txt': 'a' })
+  expect(await globWorkspace(root, { pattern: '*Übung*' })).toMatchObject({ files: ['U\u0308bung.txt'] })
+})
+
 test('an answer without a hit names the ignored files that have one, and they are found where asked for', async () => {
   const { root } = gitRepo({ '.gitignore': 'data/\n*.tsv\n', 'clean.py': 'load()' }, tempDir())
   writeFiles(root, { 'data/raw/sales.csv': 'ACME,7', 'b.tsv': 'ACME,8', 'node_modules/x.js': 'ACME' })
