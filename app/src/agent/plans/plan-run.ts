@@ -32,12 +32,16 @@ export interface PlayedPlan {
   status?: 'stopped'
 }
 
-/** A model that the plan is bound to is never replaced by another supplier's. */
+/**
+ * A model that the user has picked for the plan is never replaced by another supplier's. One that was picked for him, in
+ * the conversation that asked for the plan, is: with it gone, no reminder would ever come again.
+ */
 function resolvePlanModel(userData: string, { modelRoute: route, model }: PlanRecord) {
   try {
     return resolveTurnModel({ userData, route, model, strict: true, tierHint: route })
   } catch (cause) {
     if (!route && !model) throw cause
+    if (route.startsWith('auto-')) return resolveTurnModel({ userData })
     throw new Error(`计划绑定的模型不可用（${route || model}），请在「模型设置」检查该模型/供应商是否仍启用`, { cause })
   }
 }

@@ -286,4 +286,15 @@ test('a plan that could not do its work does not pass for done', async () => {
     waits.push(Math.round((Date.parse(nextRunAt!) - Date.parse(lastRunAt!)) / 60_000))
   }
   expect(waits).toEqual([1, 2, 4])
+
+  // The model of its conversation is gone by now: another one does only where nobody has picked it.
+  script = [{ text: '到点了' }]
+  for (const modelRoute of ['auto-custom:gone', 'custom:gone']) {
+    const reminder = JSON.stringify({ name: modelRoute, prompt: 'x', rrule: 'FREQ=DAILY', modelRoute, model: 'gone' })
+    await page.evaluate(`zolvia.plansSave(${reminder}).then(({ plan }) => zolvia.plansRunNow(plan.id))`)
+  }
+  expect(storedPlans(app).slice(3)).toMatchObject([
+    { lastRunOk: true, lastRunSummary: '到点了' },
+    { lastRunOk: false, lastRunSummary: expect.stringContaining('custom:gone') },
+  ])
 })
