@@ -127,6 +127,8 @@ export const WORKSPACE_PHRASES: Phrases = {
   '本轮改过 stash 列表，它没有被还原': 'This turn changed the stash, which was not restored',
   '这些内容无法确认只是本轮的改动，没有删除，已移到 {}':
     'These may not be this turn’s work alone, so they were moved to {}',
+  '这些文件在本轮之后被移动、改名或删除，已在原处恢复；移走的那份没有改动':
+    'These files have been moved, renamed or deleted since this turn, and were restored in their old place; where they have gone, they still hold the turn’s changes',
   '这些文件没有可用的改前内容，保持现状': 'These files have no earlier contents on record, and stay as they are',
   '这些路径无法安全撤回，保持现状': 'These paths can’t be restored safely, and stay as they are',
   '这些文件已按 git 里的内容还原，换行符或由 git 过滤器改写的内容可能与原来不同':

@@ -65,6 +65,8 @@ export interface RestoreReport {
   restored: string[]
   setAside: SetAside[]
   leftAlone: string[]
+  /** Put back, though the tools' own version had left its place: wherever that is now, it is as it was. */
+  missed: string[]
   errors: RestoreError[]
   /** The contents that were found, all of which are safe now. */
   safeIds: string[]
@@ -177,6 +179,9 @@ export async function restoreSafely(
     restored: pathsOf([...done, ...due]).filter(isOpen),
     setAside: setAside.length ? [{ folder, paths: setAside }] : [],
     leftAlone: [...leftAlone, ...behindFailures],
+    missed: pathsOf(
+      due.filter(({ path, wanted }) => wanted && proof.written.has(path) && !found.has(path) && isOpen(path)),
+    ),
     errors: work.errors,
     safeIds: [...found.values()].map(({ id }) => id),
   }
@@ -187,6 +192,7 @@ export async function restoreSafely(
     restored: [...report.restored, ...rest.restored],
     setAside: [...report.setAside, ...rest.setAside],
     leftAlone: [...report.leftAlone, ...rest.leftAlone],
+    missed: [...report.missed, ...rest.missed],
     errors: [...report.errors, ...rest.errors],
     safeIds: [...report.safeIds, ...rest.safeIds],
   }

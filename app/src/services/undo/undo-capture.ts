@@ -6,6 +6,7 @@ import { codedError } from '../../foundation/base/coded-error.ts'
 import { fileStamp } from '../../foundation/base/file-stamp.ts'
 import { mapWithConcurrency } from '../../foundation/base/map-with-concurrency.ts'
 import { fieldsOf, messageOf } from '../../foundation/base/unknown-value.ts'
+import { zolvarMdPath } from '../../foundation/home/zolvar-md.ts'
 import { LOCAL_PATH_PREFIX } from '../../foundation/workspace/host-local.ts'
 import {
   assertAllowedPath,
@@ -34,7 +35,14 @@ import {
   setTextsAside,
 } from './safe-restore.ts'
 import type { RestorePlan, UndoRestoreItem } from './turn-rollback.ts'
-import { idOfEntry, type TurnUndo, type TurnUndoRecord, type UndoFileEntry, type UndoFiles } from './turn-undo.ts'
+import {
+  idOfEntry,
+  type ToolWrite,
+  type TurnUndo,
+  type TurnUndoRecord,
+  type UndoFileEntry,
+  type UndoFiles,
+} from './turn-undo.ts'
 import {
   contentId,
   differInPermissions,
@@ -100,7 +108,7 @@ export interface TreeShare extends Pick<RestoreOptions, 'checkOut'> {
 /** The folders of one rollback, by machine, for what it sets aside. */
 export type AsideFolders = Record<'here' | 'onHost', string>
 
-export interface FilesRestored extends Pick<RestoreReport, 'errors' | 'leftAlone' | 'safeIds'> {
+export interface FilesRestored extends Pick<RestoreReport, 'errors' | 'leftAlone' | 'missed' | 'safeIds'> {
   restored: number
   setAside: (SetAside & { remote: boolean })[]
 }
@@ -400,15 +408,17 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
     folders: AsideFolders,
     share?: TreeShare,
   ): Promise<FilesRestored> {
-    const result: FilesRestored = { restored: 0, errors: [], setAside: [], leftAlone: [], safeIds: [] }
-    const allowed: UndoRestoreItem[] = []
-    for (const item of items)
-      await assertItemAllowed(item).then(
-        () => allowed.push(item),
-        (error) => result.errors.push({ path: item.path, error: messageOf(error) }),
-      )
-
+    const result: FilesRestored = { restored: 0, errors: [], setAside: [], leftAlone: [], missed: [], safeIds: [] }
     const written = new Map(plan.writes.map((write) => [diskPathOf(write.path), write]))
+    const allowed: UndoRestoreItem[] = []
+    for (const item of items) {
+      if (await holdsLaterNotes(item, written.get(diskPathOf(item.path)))) result.leftAlone.push(item.path)
+      else
+        await assertItemAllowed(item).then(
+          () => allowed.push(item),
+          (error) => result.errors.push({ path: item.path, error: messageOf(error) }),
+        )
+    }
     const held = new Map(plan.stillHeld.map((entry) => [entry.before, entry])).values()
     const kept = new Set([...(share?.kept ?? []), ...held.map((entry) => idOfEntry(entry) ?? '')])
     for (const remote of [true, false]) {
@@ -445,6 +455,7 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
         result.restored += report.restored.length
         result.errors.push(...report.errors)
         result.leftAlone.push(...report.leftAlone)
+        result.missed.push(...report.missed)
         result.safeIds.push(...report.safeIds)
         result.setAside.push(...setAside.map((aside) => ({ ...aside, remote })))
       } catch (error) {
@@ -452,6 +463,13 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
       }
     }
     return result
+  }
+
+  /** All conversations keep what they are to remember in one file: what others have noted since would go with the turn. */
+  async function holdsLaterNotes({ path: key, remote, workspaceRoot }: UndoRestoreItem, write?: ToolWrite) {
+    if (remote || localPathOf(key, workspaceRoot) !== zolvarMdPath()) return false
+    const notes = await readFile(zolvarMdPath()).catch(() => null)
+    return notes !== null && contentId(notes) !== write?.id
   }
 
   async function inOrderOnDisk<T>(disk: UndoDisk, paths: readonly string[], change: () => Promise<T>): Promise<T> {
@@ -494,7 +512,8 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
    */
   async function assertRestorable(path: string, place: string) {
     const roots = writeRootsForCall()
-    if (roots.includes(path)) throw codedError('PATH_NOT_ALLOWED', '不能撤回工作区目录本身')
+    const isFolder = path !== zolvarMdPath() // the one file among them
+    if (isFolder && roots.includes(path)) throw codedError('PATH_NOT_ALLOWED', '不能撤回工作区目录本身')
     if (isAllowedPath(path, roots)) {
       if (isAllowedPath(place, roots)) return
       const realRoots = await Promise.all(roots.map((root) => resolveRealPath(root).catch(() => root)))

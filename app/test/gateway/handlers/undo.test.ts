@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import {
+  appendFileSync,
   chmodSync,
   chownSync,
   existsSync,
@@ -13,9 +14,10 @@ import {
   utimesSync,
   writeFileSync,
 } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { describe, expect, test } from 'vitest'
+import { zolvarMdPath } from '../../../src/foundation/home/zolvar-md.ts'
 import {
   HEAD_MOVED_WARNING,
   LATER_COMMITS_WARNING,
@@ -533,6 +535,41 @@ test.each(places)(
     expect(lookAside(result)).toEqual({ 'a.txt': '644 by the user' })
   },
 )
+
+test.each(places)(
+  'who has renamed a folder since is told that its files are still as the turn left them: %s',
+  async (place) => {
+    const { root, get, commit, start } = openWorkspace(place)
+    writeFiles(root, { '9b/plan.txt': 'start\n' })
+    if (repositories.includes(place)) commit()
+    const { begin, write, call, rollback } = start()
+    await begin()
+    await write('9b/plan.txt', 'by a tool')
+    await call('undo.turn_finalize')
+    renameSync(join(root, '9b'), join(root, '10b'))
+    const result = await rollback()
+    expect(result).toMatchObject({ ok: true, restored: 1, leftAlone: [] })
+    expect(result.warning).toContain('移走的那份没有改动：9b/plan.txt')
+    expect(['9b/plan.txt', '10b/plan.txt'].map(get)).toEqual(['start\n', 'by a tool'])
+  },
+)
+
+test('what a turn has had noted for all conversations goes with it, but not what another one has noted since', async () => {
+  const { begin, write, call } = openWorkspace('a folder').start()
+  const notes = zolvarMdPath()
+  writeFiles(dirname(notes), { 'zolvar.md': 'old\n' })
+  for (const [turnId, since, left] of [
+    ['alone', '', 'old\n'],
+    ['with another', 'of another\n', 'old\nof this turn\nof another\n'],
+  ] as const) {
+    await begin(turnId)
+    await write(notes, 'old\nof this turn\n', { undoTurnId: turnId })
+    await call('undo.turn_finalize', { turnId })
+    appendFileSync(notes, since)
+    expect(await call('undo.rollback', { turnId })).toMatchObject({ ok: true, leftAlone: since ? [notes] : [] })
+    expect(readFileSync(notes, 'utf8')).toBe(left)
+  }
+})
 
 test('what the user writes while a turn waits is not taken for the work of its commands', async () => {
   const { root, put, commit, start } = openWorkspace('a repository')
