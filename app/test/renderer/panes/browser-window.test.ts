@@ -216,6 +216,7 @@ test('address bar, history, tabs and viewport chip; each session has its own pag
 
   await pane.read(`document.cookie = 'visit=first'`) // it has no expiry, so no disk keeps it
   const first = await viewedSession(page)
+  await pane.read(`void setInterval(() => (document.title = document.title === 'Shadow' ? 'Shade' : 'Shadow'), 5)`)
   await newChat(page)
   await page.click('[data-side-tab=browser]')
   await until(pane.tabs).toEqual([])

@@ -5,6 +5,7 @@ import { bridge } from '../../core/bridge.ts'
 import { gatewayCall } from '../../core/gateway.ts'
 import { onPageEvent } from '../../core/page-events.ts'
 import { isPaneVisible } from '../../frame/side-panel.ts'
+import { currentSessionId } from '../../sessions/chat-state.ts'
 import { $ } from '../../ui/dom.ts'
 import { type LabelKey, labelButton, t } from '../../ui/i18n.ts'
 import { showAgentToast } from '../../ui/toast.ts'
@@ -86,6 +87,7 @@ async function resetViewport() {
 }
 
 function onBrowserState(state: ViewStatePush) {
+  if (state.sessionId && state.sessionId !== currentSessionId) return
   updateBrowserChrome(state)
   renderBrowserTabs(state.tabs)
   if (state.url) rememberPage({ url: browserDisplayUrl(state.url), title: state.title })

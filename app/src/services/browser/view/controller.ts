@@ -25,6 +25,8 @@ export interface ViewEngineDeps extends EngineDeps {
 }
 
 export interface ViewStatePush extends PageState {
+  /** Whose page it is. The window may show another session already. */
+  sessionId: string | null
   engine: typeof ENGINE_BROWSERVIEW
   panelOpen: boolean
   bounds: Rect | null
@@ -92,6 +94,7 @@ export function createBrowserViewController({
 
   const viewState = (): Omit<ViewStatePush, 'tabs' | 'activeTabId'> => ({
     ...table.shownState(),
+    sessionId: activePartitionSessionId,
     engine: ENGINE_BROWSERVIEW,
     ...panel.state(),
     hasView: table.shownPage() !== undefined,
