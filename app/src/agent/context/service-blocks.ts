@@ -116,6 +116,7 @@ export function fetchChatBlock({ sessionId }: SystemPromptPrepSnapshot, invokeRp
         '【聊天频道】',
         `本轮回复的是聊天频道「${name}」里的 ${who}，不一定是这台电脑的用户本人：话里的「我」指的是 ${who}。群聊里每条消息前写着发送者。`,
         '发到聊天里的只有你答复的文字：文件和图片发不出去，对方也打不开这台电脑上的路径。要给对方看的内容直接写进答复；只能以文件给出的，如实说明发不了，不要说已经发送。',
+        '聊天里发来的文件和图片在这台电脑上只是暂存，几天后会删除：对方要保存、归档或以后还要用的，复制到工作目录，并说明存在哪里。',
       ].join('\n')
     }
     const session = await invokeRpc('memory.session_get', { sessionId })
