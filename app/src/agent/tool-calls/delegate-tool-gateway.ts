@@ -22,7 +22,9 @@ function resolveFsReadMaxBytes(args: ToolArgs, { userDataPath, contextTierId }: 
   return getAgentLimits(userDataPath, contextTierId).fsReadDefaultMaxBytes
 }
 
-const undoOf = ({ sessionId, undoTurnId }: ToolCallContext) => ({ undoSessionId: sessionId, undoTurnId })
+/** A worker's copy is nobody else's, and its repository keeps what stood there. */
+const undoOf = ({ sessionId, undoTurnId, worktreePath }: ToolCallContext) =>
+  worktreePath ? {} : { undoSessionId: sessionId, undoTurnId }
 const localFlag = (args: ToolArgs) => (isLocalFlag(args.local) ? { local: true } : {})
 
 const writeFile: Row = ({ args, ctx, paths }) => {

@@ -296,7 +296,8 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
   /** What others have put into the file since the agent saw it is not replaced unseen. */
   function assertUserTextKept(key: string, path: string, params: WriteParams, state: string) {
     const since = turnBegan(params)
-    if (since !== undefined && !isEdit(params))
+    const isForGood = params.undoSessionId !== undefined && !params.undoTurnId
+    if ((since !== undefined || isForGood) && !isEdit(params))
       assertUserTextSeen(key, path, { sessionId: callSession(), since, state })
   }
 

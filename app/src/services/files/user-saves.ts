@@ -44,20 +44,22 @@ export function noteStateEdited(
 
 /**
  * Refuses once: whoever writes again after that knows what he does. An edit needs no such check, since it reads first. What
- * the agent knew in an earlier turn counts too: it may still have that text before it, in one of its answers.
+ * the agent knew in an earlier turn counts too: it may still have that text before it, in one of its answers. Without
+ * `since`, nobody can take the turn back, as in a chat: then it replaces no file that it has never seen either.
  */
 export function assertUserTextSeen(
   fileKey: string,
   path: string,
-  { sessionId, since, state }: { sessionId: string; since: number; state?: string },
+  { sessionId, since, state }: { sessionId: string; since: number | undefined; state?: string },
 ) {
   const save = saves.get(fileKey)
-  const isSaveUnseen = save !== undefined && save.at >= since && !save.seenBy.has(sessionId)
+  const isSaveUnseen = save !== undefined && since !== undefined && save.at >= since && !save.seenBy.has(sessionId)
   const known = reads.get(placeOf(sessionId, fileKey))
   const isReadOutdated = Boolean(state && known && known !== state)
-  if (!isSaveUnseen && !isReadOutdated) return
+  const isUnknown = Boolean(state && !known && since === undefined)
+  if (!isSaveUnseen && !isReadOutdated && !isUnknown) return
   save?.seenBy.add(sessionId)
-  if (state && known) noteStateKnown(sessionId, fileKey, state)
+  if (state && (known || isUnknown)) noteStateKnown(sessionId, fileKey, state)
   const suggestedFix = '先用 fs_read_file 重新读取，保留用户的改动；小处修改用 fs_edit'
   if (isSaveUnseen)
     throw codedError(
@@ -65,6 +67,11 @@ export function assertUserTextSeen(
       `用户刚刚亲手改过并保存了这个文件，你还没有看过他的改动，所以没有覆盖：${path}`,
       { retryable: false, suggestedFix },
     )
+  if (isUnknown)
+    throw codedError('FILE_NOT_SEEN', `这个文件已经存在，可能是别人的，你还没有看过它的内容，所以没有覆盖：${path}`, {
+      retryable: false,
+      suggestedFix: '先用 fs_read_file 读取；内容还有用就合并进去，或另取一个文件名',
+    })
   throw codedError(
     'FILE_CHANGED_SINCE_READ',
     `这个文件在你上次读写之后又被改过（可能是用户在别的编辑器里改的），你还没有看过现在的内容，所以没有覆盖：${path}`,

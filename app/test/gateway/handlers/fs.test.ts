@@ -269,6 +269,19 @@ test.each(places)('what others put into a file since the agent saw it is not rep
   await expect(write('a letter, and a greeting')).rejects.toMatchObject({ code: 'FILE_CHANGED_SINCE_READ' })
 })
 
+test.each(places)('where nothing can be taken back, no agent replaces a file unseen, %s', async (place) => {
+  const { fs, put, get } = openWorkspace(place)
+  const write = (data: string) => fs['fs.write_file']({ filePath: 'orders.txt', data, undoSessionId: 's' })
+  put('orders.txt', "Ann's order")
+  await expect(write("Bob's order")).rejects.toMatchObject({ code: 'FILE_NOT_SEEN' })
+  await fs['fs.read_file']({ filePath: 'orders.txt' })
+  put('orders.txt', "Ann's order, mended by hand")
+  await expect(write("Ann's order and Bob's")).rejects.toMatchObject({ code: 'FILE_CHANGED_SINCE_READ' })
+  expect(get('orders.txt').toString()).toBe("Ann's order, mended by hand")
+  expect(await write('both'), 'knowingly').toMatchObject({ ok: true })
+  expect(await write('both, later')).toMatchObject({ ok: true })
+})
+
 test.each(places)('a write that must not be leaves the file alone, %s', async (place) => {
   const { dir, fs, put, get, captured, asked } = openWorkspace(place)
   const library = join(dir, place === 'here' ? 'data/gateway-readable/attachments' : 'home/.zolvar/attachments')
