@@ -71,9 +71,14 @@ async function readRecentChat({ gateway, limits, workspacePath }: KnowledgeConte
   for (const { id } of sessions) {
     if (lines.length >= limits.knowledgeRecentChatItems) break
     const messages = usersOwnTurns(await gateway.invokeRpc('memory.messages_recent', { sessionId: id, limit }))
-    if (messages.length) lines.push(`— 会话 ${id.slice(0, 8)} —`)
-    for (const { role, content } of messages)
-      lines.push(`${role}: ${compactPlainText(unpackMessageMeta(content).content, MESSAGE_MAX_CHARS)}`)
+    // By days: what was said of "Friday" means the one after it.
+    for (const [day, some] of Map.groupBy(messages, ({ createdAt }) => new Date(createdAt).toLocaleDateString('zh-CN')))
+      lines.push(
+        `— 会话 ${id.slice(0, 8)} · ${day} —`,
+        ...some.map(
+          ({ role, content }) => `${role}: ${compactPlainText(unpackMessageMeta(content).content, MESSAGE_MAX_CHARS)}`,
+        ),
+      )
   }
   return lines
     .slice(0, limits.knowledgeRecentChatItems + CHAT_SPARE_LINES)

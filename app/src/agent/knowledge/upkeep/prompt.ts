@@ -1,4 +1,5 @@
 // What the knowledge model is told.
+import { formatSystemTimeChunk } from '../../context/system-prompt.ts'
 import { EDITABLE_SECTION_IDS } from '../map/section-ids.ts'
 import type { KnowledgeSignals } from './signals.ts'
 
@@ -19,7 +20,9 @@ const AGENTS_MERGE_RULE =
   '（已有条目的开头片段，如 "**CameraCut"），content 写合并后的完整条目；' +
   '确实没有同主题条目时才用 action:"append"；整段重写用 action:"replace"。\n'
 
-const LASTING_ONLY = '只写「未来任务仍会用到」的内容，不要复述本轮做了什么。'
+const LASTING_ONLY =
+  '只写「未来任务仍会用到」的内容，不要复述本轮做了什么。' +
+  '「明天」「周五」「下周」这类说法按说话那天换成具体日期，否则过几天就是错的。'
 
 export function buildKnowledgeSystemPrompt({ fullPeriodic = false, agentsEnabled = false }): string {
   return [
@@ -66,7 +69,7 @@ export function buildTaskMessage(source: TaskSource, agentsMd: string, signals: 
     '【已应用路径】': signals.appliedPaths,
   }
   const texts = Object.entries(blocks).map(([header, content]) => `${header}\n${content || '无'}`)
-  return [`【触发】${TASK_SOURCE_LABELS[source]}`, ...texts].join('\n\n')
+  return [`【触发】${TASK_SOURCE_LABELS[source]}`, formatSystemTimeChunk(), ...texts].join('\n\n')
 }
 
 export const buildPeriodicMessage = (
@@ -76,6 +79,7 @@ export const buildPeriodicMessage = (
 ) => `【触发】定时知识归纳（完整版）
 工作空间：${workspacePath || '（未绑定，仅全局记忆）'}
 模型：跟随设置 · ${model}
+${formatSystemTimeChunk()}
 
 ${corpus}`
 
