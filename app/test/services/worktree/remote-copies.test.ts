@@ -309,6 +309,8 @@ testSsh('a session moves into its copy, and a new copy makes room among those of
   const noteOf = (sessionId: string) => join(copyOf(sessionId), '..', USED_NOTE)
   for (const sessionId of ['s', 'dirty', 'trained', 'leased', 'recent']) utimesSync(noteOf(sessionId), 1000, 1000)
   rmSync(noteOf('unnoted')) // made by an earlier version
+  // Stands for a colleague's, closed to us.
+  runScript(join(repoPath, '.zolvar/worktrees'), 'mkdir sess-00000000; ln -s /no/such/note sess-00000000/.used')
   runScript(copyOf('dirty'), 'touch new')
   runScript(repoPath, 'printf "%s\\n" "*.pt" node_modules .pytest_cache >> .git/info/exclude')
   runScript(copyOf('trained'), 'mkdir runs; echo weights > runs/best.pt') // the result of a night, which git ignores

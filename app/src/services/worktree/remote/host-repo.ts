@@ -73,13 +73,13 @@ export async function listHostFolders(repo: Copy['repo'], folder: string, order:
   return outcome === 'listed' ? names.filter((name) => !idProblem(name)) : null
 }
 
-// A copy of an earlier version has no note: for us its last use is now.
+// A copy of an earlier version has no note: for us its last use is now. One that its owner has closed to us is his.
 const IDLE = `
   days=$1
   shift
   for run; do
     note=${WORKTREES_DIR}/$run/${USED_NOTE}
-    [ -e "$note" ] || : > "$note"
+    [ -e "$note" ] || quietly touch "$note" || continue
     [ "$(find "$note" -mtime "-$days")" ] || say "$run"
   done`
 
