@@ -29,16 +29,25 @@ export async function sendFile(sftp: SFTPWrapper, from: string, to: string, onSe
     onSent((sent += chunk.length))
   }
 
-  for (let position = 0; ; position += CHUNK_BYTES) {
-    const { bytesRead, buffer } = await file.read(Buffer.allocUnsafe(CHUNK_BYTES), 0, CHUNK_BYTES, position)
-    if (!bytesRead) break
-    const written = write(buffer.subarray(0, bytesRead), position).finally(() => onTheWay.delete(written))
-    written.catch(() => {}) // the wait for room, or the last one, hears of it
-    onTheWay.add(written)
-    while (onTheWay.size >= limit) await Promise.race(onTheWay)
+  const close = () =>
+    new Promise<void>((resolve, reject) => {
+      sftp.close(handle, (error) => (error ? reject(error) : resolve()))
+    })
+
+  try {
+    for (let position = 0; ; position += CHUNK_BYTES) {
+      const { bytesRead, buffer } = await file.read(Buffer.allocUnsafe(CHUNK_BYTES), 0, CHUNK_BYTES, position)
+      if (!bytesRead) break
+      const written = write(buffer.subarray(0, bytesRead), position).finally(() => onTheWay.delete(written))
+      written.catch(() => {}) // the wait for room, or the last one, hears of it
+      onTheWay.add(written)
+      while (onTheWay.size >= limit) await Promise.race(onTheWay)
+    }
+    await Promise.all(onTheWay)
+  } catch (error) {
+    // On a full disk an open file keeps its room even when it is removed, for as long as the connection lasts.
+    await close().catch(() => {}) // the first error tells what went wrong
+    throw error
   }
-  await Promise.all(onTheWay)
-  await new Promise<void>((resolve, reject) => {
-    sftp.close(handle, (error) => (error ? reject(error) : resolve()))
-  })
+  await close()
 }
