@@ -101,7 +101,8 @@ export function createChannelRuntime({ store, log, fetchAttachments, runTurn }: 
   async function answer(channel: RunningChannel, message: InboundMessage) {
     const { id: channelId, stop } = channel
     const { conversationKey } = message
-    const reply = openReply(channel.client, message)
+    const isBehind = unanswered.get(channelId)?.waiting.has(conversationKey) === true
+    const reply = openReply(channel.client, message, isBehind)
     const breakOff = () => reply.breakOff(CHANNEL_ABORTED_NOTE)
     stop.signal.addEventListener('abort', breakOff)
     const key = `${channelId} ${conversationKey}`

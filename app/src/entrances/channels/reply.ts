@@ -3,6 +3,9 @@ import { headByBytes } from '../../foundation/base/cut-by-bytes.ts'
 import type { InboundMessage, WecomClient } from './wecom/client.ts'
 
 const STREAM_INTERVAL_MS = 800
+const RECEIVED = '已收到，正在处理…'
+/** Nobody in the chat can stop what runs: a "stop" would seem to be carried out. */
+const RECEIVED_BEHIND = '已收到。前一条消息还在处理，这一条排在它后面；要停下前一条，请在电脑端点「停止」。'
 /** The service refuses more in one message. */
 const MESSAGE_MAX_BYTES = 20_480
 
@@ -13,12 +16,12 @@ function splitIntoMessages(text: string) {
   return pieces
 }
 
-export function openReply(client: WecomClient, { reply, conversationKey }: InboundMessage) {
+export function openReply(client: WecomClient, { reply, conversationKey }: InboundMessage, isBehind: boolean) {
   let latest = ''
   let timer: NodeJS.Timeout | undefined
   let isClosed = false
   let hasBrokenOff: Promise<boolean> | undefined
-  reply.stream('已收到，正在处理…')
+  reply.stream(isBehind ? RECEIVED_BEHIND : RECEIVED)
 
   function flush() {
     timer = undefined

@@ -99,13 +99,14 @@ test('a conversation runs one turn at a time, and a repeated message none', asyn
   expect(logged.join()).toContain('/home/ann/private')
   expect(turns[2]!.attachments).toEqual([{ problem: 'expires-soon' }])
 
-  service.message('r5', textFrom('ann', 'waits'))
+  service.message('r5', textFrom('ann', 'stop!'))
   for (let sent = 0; sent < 30; sent++)
     service.message(`flood${sent}`, { ...textFrom('ann', ''), msgtype: 'image', image: { url: `${sent}` } })
   await until(() => service.streamOf('flood29').length)
   expect(fetched.length, 'of what waits').toBe(1 + 20)
   await runtime.stopAll()
   await until(() => service.answerTo('r5'))
+  expect(service.streamOf('r5')[0]!.content, 'it stops nothing').toContain('前一条消息还在处理')
   expect([service.answerTo('r3'), service.answerTo('r5'), turns.length]).toEqual([
     '（频道任务已中止）',
     '（频道任务已中止）',
