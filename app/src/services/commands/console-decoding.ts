@@ -1,19 +1,21 @@
-// How the bytes that console programs write become text: strict UTF-8 first, code page 936 (GBK) where that fails. Each
-// line is judged by itself: one command may print files of both kinds, and a stray byte must not garble what is around it.
+// How the bytes that console programs write become text: strict UTF-8 first, and where that fails code page 936 (GBK), or
+// on a system in a language of Western Europe its 1252. Each line is judged by itself: one command may print files of both
+// kinds, and a stray byte must not garble what is around it.
 
 const strictUtf8 = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true })
 const lenientUtf8 = new TextDecoder('utf-8', { ignoreBOM: true })
-const gbk = createGbkDecoder()
+const isWestern = /^(?:da|de|es|fi|fr|is|it|nb|nl|no|pt|sv)\b/.test(Intl.DateTimeFormat().resolvedOptions().locale)
+const codePage = createCodePageDecoder()
 
-function createGbkDecoder(): TextDecoder | null {
+function createCodePageDecoder(): TextDecoder | null {
   try {
-    return new TextDecoder('gbk')
+    return new TextDecoder(isWestern ? 'windows-1252' : 'gbk')
   } catch {
     return null
   }
 }
 
-const decodeGbk = (bytes: Uint8Array) => (gbk ?? lenientUtf8).decode(bytes)
+const decodeByCodePage = (bytes: Uint8Array) => (codePage ?? lenientUtf8).decode(bytes)
 
 function decodeStrictly(bytes: Uint8Array): string | null {
   try {
@@ -84,7 +86,7 @@ export function createOutputStreamDecoder(): (chunk: Uint8Array | null | undefin
         return lines + text
       }
     }
-    return lines + decodeGbk(keep(rest, gbkIncompleteTailLen(rest), true))
+    return lines + decodeByCodePage(keep(rest, isWestern ? 0 : gbkIncompleteTailLen(rest), true))
   }
 }
 
@@ -96,7 +98,7 @@ function decodeLines(bytes: Uint8Array, startsInGbk = false): string {
   for (let start = 0; start < bytes.length; ) {
     const end = bytes.indexOf(LINE_FEED, start) + 1 || bytes.length
     const line = bytes.subarray(start, end)
-    texts.push((startsInGbk && start === 0 ? null : decodeStrictly(line)) ?? decodeGbk(line))
+    texts.push((startsInGbk && start === 0 ? null : decodeStrictly(line)) ?? decodeByCodePage(line))
     start = end
   }
   return texts.join('')
@@ -117,7 +119,7 @@ export function decodeConsoleBytes(bytes: Uint8Array): string {
 
 function decodeCutLine(bytes: Uint8Array): string {
   const whole = bytes.subarray(utf8DanglingHeadLen(bytes), bytes.length - utf8IncompleteTailLen(bytes))
-  return decodeStrictly(whole) ?? decodeGbk(bytes)
+  return decodeStrictly(whole) ?? decodeByCodePage(bytes)
 }
 
 /** A lead byte must follow: GBK characters may also begin with a byte that continues one in UTF-8. */

@@ -1,4 +1,8 @@
+import { execFileSync } from 'node:child_process'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { expect, test } from 'vitest'
+import { APP_ROOT } from '../../../src/foundation/base/app-root.ts'
 import {
   createOutputStreamDecoder,
   decodeConsoleBytes,
@@ -34,6 +38,17 @@ for (const [why, input, text] of [
   ['nothing', bytes(), ''],
 ] as const)
   test(`whole: ${why}`, () => expect(decodeConsoleBytes(input)).toBe(text))
+
+test('on a German system the names of a table that Excel has saved come out whole', () => {
+  const module = join(APP_ROOT, 'src/services/commands/console-decoding.ts')
+  const script = `import(${JSON.stringify(pathToFileURL(module))}).then(({ decodeConsoleBytes, createOutputStreamDecoder }) => {
+    const [name, size] = ['Müller', 'Größe'].map((word) => Buffer.from(word, 'latin1'))
+    const decode = createOutputStreamDecoder()
+    console.log(decodeConsoleBytes(name), decode(size.subarray(0, 3)) + decode(size.subarray(3)))
+  })`
+  const env = { ...process.env, LC_ALL: 'de_DE.UTF-8' }
+  expect(execFileSync(process.execPath, ['-e', script], { env, encoding: 'utf8' })).toBe('Müller Größe\n')
+})
 
 test('cut characters at the end are found', () => {
   expect(
