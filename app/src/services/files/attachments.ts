@@ -114,7 +114,7 @@ export async function stageAttachment(options: StageOptions): Promise<StagedAtta
   })
   if (place.kind === 'ssh') {
     const path = posix.join(place.dir, name)
-    await place.ssh.sftpMkdirp(place.dir)
+    await place.ssh.sftpMkdirp(place.dir, { isPrivate: true }) // others may have accounts there
     await place.ssh.sftpWriteFile(path, bytes)
     return { ...record(path, bytes.length), remote: true }
   }

@@ -102,9 +102,14 @@ export function createSftpOperations({ requireConnection, getConnection, exec }:
   }
 
   /** Servers give one code for a directory that exists and for most failures, so the directory itself is asked. */
-  async function sftpMkdirp(path: string): Promise<void> {
+  async function sftpMkdirp(path: string, { isPrivate = false } = {}): Promise<void> {
     requireConnection()
     const dir = normalizeRemotePath(path)
+    if (isPrivate) {
+      await sftpMkdirp(dir)
+      // One that has been open so far is closed too. Some file systems know no permissions.
+      return request((sftp, done) => sftp.chmod(dir, 0o700, done)).catch(() => {})
+    }
     if (dir === '/' || (await isDirectory(dir))) return
     await sftpMkdirp(posix.dirname(dir))
     try {

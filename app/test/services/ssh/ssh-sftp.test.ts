@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { createSshSessionManager, type SshSessionManager } from '../../../src/services/ssh/ssh-session-manager.ts'
@@ -51,6 +51,12 @@ describe.skipIf(!sshAvailable)('files on an SSH host', () => {
     const root = tempDir()
     await Promise.all([ssh.sftpMkdirp(`${root}/a/b/c`), ssh.sftpMkdirp(`${root}/a/b/d`)])
     await ssh.sftpMkdirp(`${root}/a/b/c`)
+    for (const path of ['a/b/d', 'a/b/new']) await ssh.sftpMkdirp(`${root}/${path}`, { isPrivate: true })
+    expect(['b', 'b/d', 'b/new'].map((path) => (statSync(join(root, 'a', path)).mode & 0o077) === 0)).toEqual([
+      false,
+      true,
+      true,
+    ])
     await ssh.sftpWriteFile(`${root}/a/b/c/one`, new Uint8Array())
     await ssh.sftpRename(`${root}/a/b/c/one`, `${root}/a/two`)
     expect(await ssh.sftpStat(`${root}/a/two`)).toMatchObject({ size: 0 })
