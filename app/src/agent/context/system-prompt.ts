@@ -76,9 +76,12 @@ const CORE_RULES = `【工作准则】
 const HOME_HINT =
   '【技能/计划】\n技能放在 `~/.zolvar/skills`，用 `skill_create` 新建：直接写成文件的技能，用户在「技能列表」里启用之前不会用到。计划用 `plan_create` / `plan_list` / `plan_run` / `plan_cancel` / `plan_delete` 处理，有两种形态：定时（给 `rrule` 或 `onceAt`，到点执行一次）和目标驱动（给 `goal.checks`，一轮接一轮执行，直到目标达成）。要一直做到某个条件成立的长任务用目标驱动，并先和用户商定一条命令：现在会失败，事情做完后才通过。'
 
-/** For turns that are not offered those tools: a reminder that is only promised never comes. */
+/**
+ * For turns that are not offered those tools: a reminder that is only promised never comes. They are the ones without a
+ * window, which keeps no undo record of them.
+ */
 const HOME_HINT_WITHOUT_PLANS =
-  '【技能】\n技能放在 `~/.zolvar/skills`。\n【计划】\n这里没有新建计划的工具。用户要定时提醒或长期任务时，如实说明这里建不了，请他在 Zolvar 的窗口里新建，不要答应到点去做。'
+  '【技能】\n技能放在 `~/.zolvar/skills`。\n【计划】\n这里没有新建计划的工具。用户要定时提醒或长期任务时，如实说明这里建不了，请他在 Zolvar 的窗口里新建，不要答应到点去做。\n【撤销】\n这一轮改的文件，窗口里的「撤回」按钮退不回去。改动 git 里没有的文件之前，先在旁边留一份副本，并在答复里说明在哪里；对方要撤销时用它恢复。'
 
 const REMOTE_LINES = `远程可读写范围：\`$HOME\`（含其中的 \`.zolvar/workspace\` 备用目录）和 \`/tmp\`；需要绝对路径时，先用 host_exec 执行 \`echo $HOME\`。
 只有文件、命令和索引走 SSH；电脑控制（computer）、浏览器、摄像头和看屏幕默认仍作用于本机（运行 Zolvar 的这台）。\`target\` 指明看哪台机器的屏幕：默认 \`target=local\` 是本机，\`target=remote\` 是 SSH 主机自己的桌面（有图形会话才看得到，缺少的工具会连同安装办法一起报告）。
