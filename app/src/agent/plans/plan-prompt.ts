@@ -28,6 +28,8 @@ export async function buildPlanSystemMessage(place: SkillPlace, plan: PlanRecord
   return [
     ASSISTANT_IDENTITY,
     '【定时计划 Agent】你正在执行Zolvar定时任务。这是该计划的专用会话，可读取上文历次执行记录。请使用工具完成可执行步骤，给出明确结果。',
+    // The user may read no Chinese, and nothing else here is in his language.
+    '【语言】用「本次任务」所用的语言思考和回复。',
     `计划名称：${plan.name}`,
     place.workspacePath && `【工作空间】\n${place.workspacePath}`,
     formatZolvarSystemBlock(),
