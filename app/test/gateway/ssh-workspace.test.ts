@@ -89,6 +89,10 @@ testSsh('a session on an SSH host reads, writes, searches and runs as one on thi
     ['fs.grep', { pattern: 'NEEDLE', caseInsensitive: true, glob: '*.md', count: true }, { count: 3 }],
     ['fs.glob', { pattern: '**/*.md' }, { files: ['README.md', '中文/说明.md'] }],
     ['fs.glob', { pattern: '中文/' }, { files: ['中文/说明.md'] }],
+    ['fs.write_file', { filePath: 'Marks [9b]/Test [1].txt', data: 'needle' }, { ok: true }],
+    ['fs.glob', { pattern: 'Marks [9b]/Test [1].txt' }, { files: ['Marks [9b]/Test [1].txt'] }],
+    ['fs.glob', { pattern: 'Marks [9b]' }, { files: ['Marks [9b]/Test [1].txt'] }],
+    ['fs.grep', { pattern: 'needle', glob: 'Marks [9b]/Test [1].txt' }, { matches: { length: 1 } }],
     ['host.exec', { command: 'pwd; echo "it\'s" >&2; exit 3', cwd: 'src' }, { code: 3, stdout: '<root>/src' }],
     ['host.exec', { command: 'cat crlf.txt', waitMs: 5000 }, { code: 0, stdout: 'one\r\nTWO\r\nthree' }],
   ] as [string, object, object][]) {

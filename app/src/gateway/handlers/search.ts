@@ -69,18 +69,18 @@ export function createSearchHandlers({
       const { remote } = target
       const { glob = '' } = options
       if (remote) {
-        if (await leadsOutside(glob, remote.root, isFolderOn(remote))) return outsideWorkspace(glob)
-        return (await remote.grep(await withFolderAsPath(options, isFolderOn(remote)))) ?? noHost()
+        if (await leadsOutside(glob, remote.root, kindOn(remote))) return outsideWorkspace(glob)
+        return (await remote.grep(await withNamedAsPath(options, kindOn(remote)))) ?? noHost()
       }
       const root = assertAllowedPath(target.explicitLocal ? target.path : workspaceRoot(), readRootsForCall())
-      if (await leadsOutside(expandTilde(glob), root, isFolderIn(root))) return outsideWorkspace(glob)
+      if (await leadsOutside(expandTilde(glob), root, kindIn(root))) return outsideWorkspace(glob)
       const here = {
         ...options,
         path: target.explicitLocal
           ? undefined
           : options.path && withNamesOnDisk(resolve(root, expandTilde(options.path))),
       }
-      return grepHere(root, await withFolderAsPath(here, isFolderIn(root)))
+      return grepHere(root, await withNamedAsPath(here, kindIn(root)))
     },
 
     async 'fs.glob'({ pattern: given, maxResults }: { pattern?: string; maxResults?: number }) {
@@ -92,51 +92,67 @@ export function createSearchHandlers({
       const remote = getRemoteFs()
       if (remote) {
         const there = startsAtRemoteHome(pattern) ? remote.resolve('~') + pattern.slice(1) : pattern
-        if (await leadsOutside(there, remote.root, isFolderOn(remote))) return outsideWorkspace(pattern)
-        return (await remote.glob({ pattern: await insideFolder(there, isFolderOn(remote)), maxResults })) ?? noHost()
+        if (await leadsOutside(there, remote.root, kindOn(remote))) return outsideWorkspace(pattern)
+        return (await remote.glob({ pattern: await asNamed(there, kindOn(remote)), maxResults })) ?? noHost()
       }
       const root = assertAllowedPath(workspaceRoot(), readRootsForCall())
       const whole = expandTilde(pattern)
-      if (await leadsOutside(whole, root, isFolderIn(root))) return globElsewhere(resolve(root, whole), maxResults)
-      return globWorkspace(root, { pattern: await insideFolder(pattern, isFolderIn(root)), maxResults })
+      if (await leadsOutside(whole, root, kindIn(root))) return globElsewhere(resolve(root, whole), maxResults)
+      return globWorkspace(root, { pattern: await asNamed(pattern, kindIn(root)), maxResults })
     },
   } satisfies RpcHandlers
 }
 
-type IsFolder = (path: string) => Promise<boolean>
+/** Null: there is nothing of that name. */
+type KindOf = (path: string) => Promise<'file' | 'folder' | null>
 
-const isFolderIn =
-  (root: string): IsFolder =>
-  async (path) =>
-    (await stat(resolve(root, path)).catch(() => null))?.isDirectory() === true
+const kindIn =
+  (root: string): KindOf =>
+  async (path) => {
+    const info = await stat(resolve(root, path)).catch(() => null)
+    return info && (info.isDirectory() ? 'folder' : 'file')
+  }
 
-const isFolderOn =
-  (remote: RemoteFs): IsFolder =>
-  async (path) =>
-    (await remote.stat(path).catch(() => null))?.isDirectory === true
+const kindOn =
+  (remote: RemoteFs): KindOf =>
+  async (path) => {
+    const info = await remote.stat(path).catch(() => null)
+    return info && (info.isDirectory ? 'folder' : 'file')
+  }
 
 const WILDCARD_RE = /[*?[{!,]/
+/** In the name of a file, such as "Test [9b].txt", they are no pattern. */
+const BRACKET_RE = /[[\]{}]/g
+
+const kindOfNamed = async (glob: string, kindOf: KindOf) => (/[*?]/.test(glob) ? null : kindOf(glob))
 
 /** A glob is about files: `src` alone would find nothing, and the agent would take it that nothing is there. */
-async function withFolderAsPath(options: GrepOptions, isFolder: IsFolder): Promise<GrepOptions> {
+async function withNamedAsPath(options: GrepOptions, kindOf: KindOf): Promise<GrepOptions> {
   const { glob, path } = options
-  if (!glob || path || WILDCARD_RE.test(glob) || !(await isFolder(glob))) return options
-  return { ...options, path: glob, glob: undefined }
+  const kind = glob && !path ? await kindOfNamed(glob, kindOf) : null
+  // A plain name means the files of that name in all folders.
+  const isMeant = kind === 'folder' || (kind === 'file' && glob?.search(BRACKET_RE) !== -1)
+  return isMeant ? { ...options, path: glob, glob: undefined } : options
 }
 
-const insideFolder = async (pattern: string, isFolder: IsFolder) =>
-  !WILDCARD_RE.test(pattern) && (await isFolder(pattern)) ? `${pattern.replace(/\/+$/, '')}/**` : pattern
+async function asNamed(pattern: string, kindOf: KindOf): Promise<string> {
+  const kind = await kindOfNamed(pattern, kindOf)
+  if (!kind) return pattern
+  const literal = pattern.replace(BRACKET_RE, '?')
+  return kind === 'folder' ? `${literal.replace(/\/+$/, '')}/**` : literal
+}
 
 /**
  * Whether the folder that a glob names lies outside the workspace: a search in there would find nothing, and the agent
  * would take it that there is no such file. A leading slash may also stand for the workspace itself.
  */
-async function leadsOutside(pattern: string, root: string, isFolder: IsFolder): Promise<boolean> {
+async function leadsOutside(pattern: string, root: string, kindOf: KindOf): Promise<boolean> {
   const [fixed = ''] = withSlashes(pattern).split(WILDCARD_RE, 1)
   const folder = fixed.slice(0, fixed.lastIndexOf('/') + 1)
   const placeOf = (path: string) =>
     posix.resolve('/', ...[root, path].map((part) => withSlashes(part).replace(/^(?=[a-z]:)/i, '/')))
   if (`${placeOf(folder)}/`.startsWith(`${placeOf('')}/`)) return false
+  const isFolder = async (path: string) => (await kindOf(path)) === 'folder'
   return !(folder.startsWith('/') && (await isFolder(`.${folder}`))) && isFolder(folder)
 }
 
