@@ -9,8 +9,9 @@ import { openReply } from './reply.ts'
 import { type InboundMessage, startWecomChannelClient, type WecomClient, type WecomState } from './wecom/client.ts'
 import type { ChannelAttachment } from './wecom/frames.ts'
 
-/** The whole group reads it, so it tells no paths or details. */
-const GENERAL_FAILURE = '处理失败，请稍后再试（原因已记入电脑端的日志）'
+/** The whole group reads it, so it tells no paths or details. Waiting mends neither a refused key nor an empty account. */
+const GENERAL_FAILURE =
+  '处理失败，请再试一次。还是不行的话，等待没有用，要由这台电脑的用户处理：例如模型的密钥失效或额度用完（原因已记入电脑端的日志）'
 /** To whoever still waits for an answer that was cut off. The work itself may be done: only the word of it was lost. */
 const CUT_OFF_NOTE = '（电脑端的回答中断了，还没有得到回答的消息可能没有处理完；需要的话请再发一次。）'
 
