@@ -124,6 +124,7 @@ export function fetchChatBlock({ sessionId }: SystemPromptPrepSnapshot, invokeRp
     return [
       '【聊天频道】',
       '这个对话来自聊天频道，但本轮不是：本轮的答复和定时任务的结果只出现在电脑上，聊天里的人看不到。用户想告诉他们什么、或定时发给他们时，如实说明这里发不过去，不要说已经通知。',
+      '但这一轮的内容以后是聊天里各轮的上文，他们问得出来：用户写到不该让他们知道的事时，提醒他换一个对话。',
     ].join('\n')
   })
 }
