@@ -39,7 +39,7 @@ import { userMessageIndexOf } from '../turn/user-turn.ts'
 import { alertDialog, confirmDialog } from '../ui/dialogs.ts'
 import { type LabelKey, t } from '../ui/i18n.ts'
 import { showAgentToast } from '../ui/toast.ts'
-import { canWithdrawUserTurn, resolveUserFooterMeta, undoTurnIdOf } from './bubbles/turn-facts.ts'
+import { canWithdrawUserTurn, isReminder, resolveUserFooterMeta, undoTurnIdOf } from './bubbles/turn-facts.ts'
 import { focusChatInput } from './focus-input.ts'
 import { stopReadingOfRemovedReply } from './read-aloud/read-aloud.ts'
 import { renderChatFromMessagesYielding } from './render-chat.ts'
@@ -61,7 +61,10 @@ export async function withdrawUserTurn(msgIndex: number) {
   if (!question || isSessionBusy(sessionId) || !canMutateViewMessages(sessionId) || !canWithdrawUserTurn(msgIndex))
     return
   const { inputText, attachments = [] } = resolveUserFooterMeta(question, msgIndex)
-  const removed = messages.slice(msgIndex) // with every reply: a turn that was paused has two, a goal adds its own
+  const since = messages.slice(msgIndex)
+  const reminderAt = since.findIndex(isReminder)
+  // With every reply: a turn that was paused has two, a goal adds its own. Reminders that came since stay.
+  const removed = reminderAt < 0 ? since : since.slice(0, reminderAt)
   const paused = getAgentContinueState(sessionId)
   const isPausedBefore = paused?.turn.userMessage && userMessageIndexOf(paused.turn) < msgIndex
   const pausedTurn = isPausedBefore ? undefined : paused?.turn
@@ -77,7 +80,7 @@ export async function withdrawUserTurn(msgIndex: number) {
     place = await takeIdleSession(sessionId)
     if (!place) return showAgentToast(t('withdraw_not_now'), t('withdraw_session_taken'), { variant: 'info' })
     await replyBeingStored(sessionId) // right after a stop the reply has no id yet, and would stay behind
-    if (await hasNewerQuestion(sessionId, removed)) {
+    if (await hasNewerQuestion(sessionId, since)) {
       await refreshSessionAfterBackgroundTurn(sessionId)
       return showAgentToast(t('withdraw_not_now'), t('withdraw_newer_turn'), { variant: 'info' })
     }
@@ -138,8 +141,8 @@ export async function tellOfCutRollbacks() {
 }
 
 /** Another window, or another program on the same data, may have gone on since, and the turn only looks like the last. */
-async function hasNewerQuestion(sessionId: string, removed: readonly ViewMessage[]) {
-  const lastKnown = removed.findLast(({ id }) => id)?.id
+async function hasNewerQuestion(sessionId: string, shown: readonly ViewMessage[]) {
+  const lastKnown = shown.findLast(({ id }) => id)?.id
   const recent = await gatewayCall('memory.messages_recent', { sessionId, limit: NEWER_MESSAGES_READ }).catch(() => [])
   return lastKnown !== undefined && recent.some(({ id, role }) => role === 'user' && id > lastKnown)
 }

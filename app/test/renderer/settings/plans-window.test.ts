@@ -8,6 +8,7 @@ import type { ScriptedAnswer } from '../../fixtures/agent/model-service.ts'
 import { type Desktop, startDesktop } from '../../fixtures/desktop/desktop.ts'
 import { until } from '../../fixtures/waiting.ts'
 import { answered, newChat, reload, send, textOfRequest, view, viewedSession } from '../sessions/session-steps.ts'
+import { replies, writes } from '../turn/turn-steps.ts'
 
 const never = new Promise(() => {})
 const calls = (name: string, args: object): ScriptedAnswer => ({ toolCalls: [{ name, args }] })
@@ -297,4 +298,20 @@ test('a plan that could not do its work does not pass for done', async () => {
     { lastRunOk: true, lastRunSummary: '到点了' },
     { lastRunOk: false, lastRunSummary: expect.stringContaining('custom:gone') },
   ])
+})
+
+test('what was asked before a reminder came can still be taken back, and the reminder stays', async () => {
+  const app = await startDesktop([writes('letter.txt'), { text: 'written' }, { text: 'time to go' }])
+  const { page } = app
+  await send(page, 'write a letter')
+  await answered(page, 'written')
+  const reminder = { name: 'r', prompt: 'x', rrule: 'FREQ=DAILY', sessionId: await viewedSession(page) }
+  await page.evaluate(`zolvia.plansSave(${JSON.stringify(reminder)}).then(({ plan }) => zolvia.plansRunNow(plan.id))`)
+  await answered(page, 'time to go')
+
+  await page.locator('#chat-list .msg.user').hover()
+  await page.locator('[data-action="withdraw"]').click()
+  await expect.poll(() => page.inputValue('#chat-input')).toBe('write a letter')
+  expect(existsSync(join(app.workspace, 'letter.txt'))).toBe(false)
+  expect(await replies(page).allInnerTexts()).toEqual([expect.stringContaining('time to go')])
 })

@@ -52,7 +52,10 @@ export function resolveUserTurnCopyText(row: ViewMessage, meta?: ViewMessageMeta
   return [...texts, shown?.replace(/(?:^|\n)📎.*$/, ''), shown].map(trimmed).find(Boolean) ?? ''
 }
 
-const getLastUserMessageIndex = () => messages.findLastIndex(({ role }) => role === 'user')
+/** It comes into the conversation by itself, and has no record of files: what the user asked before can still be taken back. */
+export const isReminder = (row: ViewMessage) => row.role === 'user' && storedMetaOf(row)?.trigger?.kind === 'schedule'
+
+const getLastUserMessageIndex = () => messages.findLastIndex((row) => row.role === 'user' && !isReminder(row))
 
 function isWithdrawableTurn(index: number, { undoTurnId, undoFinalized, inputText, attachments }: ViewMessageMeta) {
   const answered = Boolean(replyTo(index) ?? getUnansweredPause())
