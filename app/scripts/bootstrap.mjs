@@ -145,8 +145,8 @@ function runProgram(args) {
 
 const needOf = ([name, ...packages]) => ({ name, packages, isMet: () => onPath(name) })
 
-function setUpTestPrograms() {
-  if (!provide([BROWSER, CHINESE_FONT, ...TEST_PROGRAMS.map(needOf)]).length) return
+function setUpTestPrograms(alsoWanted = []) {
+  if (!provide([BROWSER, CHINESE_FONT, ...[...TEST_PROGRAMS, ...alsoWanted].map(needOf)]).length) return
   console.error(process.env.CI ? 'In CI no test may be skipped.' : 'The tests that need what is missing are skipped.')
   if (process.env.CI) process.exit(1)
 }
@@ -160,6 +160,7 @@ const checks = [
 
 const commands = {
   setup() {},
+  'setup-tests': () => setUpTestPrograms(WINDOWS_TEST_PROGRAMS),
   start(args) {
     if (process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) {
       console.error(

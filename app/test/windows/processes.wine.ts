@@ -57,7 +57,9 @@ test('an MCP server and a language server may be batch files', async () => {
     startChild('tool', ['a b'], { ...others, Path: PATH }),
     startTool({ command: 'tool', args: ['a b'] }, folder),
   ]
-  for (const child of started) assert.equal((await text(child.stdout)).trim(), '["a b"]')
+  // Both at once: what nobody reads is gone when a program ends.
+  const outputs = await Promise.all(started.map((child) => text(child.stdout)))
+  for (const output of outputs) assert.equal(output.trim(), '["a b"]')
 })
 
 test('the core ends in order', async () => {
