@@ -76,6 +76,14 @@ test('a restore brings back every byte, also of a manifest.json and where files 
   }
 })
 
+test('what a worker has closed stays closed, and its owner can go on writing there', async () => {
+  const { root } = gitRepo({ file: 'f' })
+  await workIn(root, 'r', 'A', 'mkdir -p keys/old; touch keys/a keys/old/b open; chmod 600 keys/a; chmod 500 keys')
+  expect(await applyRunWorktreeChanges(root, 'r')).toMatchObject({ ok: true, applied: 3 })
+  const closed = ['keys', 'keys/a', 'keys/old', 'open'].filter((path) => !(statSync(join(root, path)).mode & 0o077))
+  expect([closed, statSync(join(root, 'keys')).mode & 0o777]).toEqual([['keys', 'keys/a'], 0o700])
+})
+
 test('no folder of the user’s is replaced or deleted, and nothing is written through a link', async () => {
   const outside = tempDir()
   const { root } = gitRepo({ gone: 'g' })

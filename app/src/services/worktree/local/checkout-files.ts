@@ -19,6 +19,7 @@ import { exactGitRelPath } from '../../git/git-target.ts'
 import { foldersAbove, PERMISSION_BITS } from '../../undo/undo-disk.ts'
 
 const OWNER_MAY_RUN = 0o100
+const OWNER_MAY_ALL = 0o700
 
 export interface CheckoutFile {
   root: string
@@ -94,7 +95,13 @@ export function copyFile(from: CheckoutFile, to: CheckoutFile) {
 /** Of permissions git knows only whether a file may be run: the others stay as the user has set them. */
 export function copyFileKeepingMode(from: CheckoutFile, to: CheckoutFile) {
   const [source, old] = [statOf(from), statOf(to)]
+  const newFolders = foldersAbove(to.repoPath).filter((folder) => !lookAt(join(to.root, folder)))
   copyFile(from, to)
+  // What lies in a closed folder may be open itself. The owner goes on writing there.
+  for (const folder of newFolders) {
+    const [path, { mode }] = [join(to.root, folder), lstatSync(join(from.root, folder))]
+    chmodSync(path, lstatSync(path).mode & PERMISSION_BITS & (mode | OWNER_MAY_ALL))
+  }
   if (source?.isFile() && old?.isFile() && !((source.mode ^ old.mode) & OWNER_MAY_RUN))
     chmodSync(pathOf(to), old.mode & PERMISSION_BITS)
 }
