@@ -44,8 +44,10 @@ export function describeRollback(
     cut.length > 0 && CUT_ROLLBACK(cut.flatMap(({ here, onHost }) => [here, onHost].filter(Boolean)).join('、')),
     !whole && plan.shellMutated && SHELL_UNCOVERED_WARNING,
     whole?.snapshotDropped && SNAPSHOT_DROPPED_WARNING,
-    // A command of the turn may have moved them itself.
-    !plan.shellMutated && list('这些文件在本轮之后被移动、改名或删除，已在原处恢复；移走的那份没有改动', files.missed),
+    // A command of the turn may have moved them itself, or a way back to an earlier checkpoint.
+    'git' in plan &&
+      !plan.shellMutated &&
+      list('这些文件在本轮之后被移动、改名或删除，已在原处恢复；移走的那份没有改动', files.missed),
     list('这些文件没有可用的改前内容，保持现状', lost),
     list('这些路径无法安全撤回，保持现状', unsure),
     list('这些文件不是本轮写的（由你、别的对话或后台程序改动），保持现状', foreign),
