@@ -179,7 +179,7 @@ function run(opts: CommandOptions, log: HeadlessLogger): Promise<number> {
     const sink = json
       ? createTerminalSink(null, (delta) => writeEvent({ type: 'delta', text: delta }))
       : createTerminalSink(replyStream)
-    const { runId, aborted, content, stopReason } = await playTurn(turns, boot, opts, {
+    const { runId, aborted, content, stopReason, isShort } = await playTurn(turns, boot, opts, {
       sessionId,
       text,
       signal,
@@ -196,7 +196,7 @@ function run(opts: CommandOptions, log: HeadlessLogger): Promise<number> {
       if (!aborted) sink.complete(content)
       replyStream.write('\n')
     }
-    return aborted || stopReason ? EXIT_FAILED : EXIT_OK
+    return aborted || stopReason || isShort ? EXIT_FAILED : EXIT_OK // half an answer in a file reads like a whole one
   })
 }
 

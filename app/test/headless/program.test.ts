@@ -229,6 +229,17 @@ test('the exit code tells what was wrong, in words that fit', async ({ expect })
   expect(existsSync(join(coreless.userData, 'workspace.json')), 'a workspace stored by a failed start').toBe(false)
 })
 
+test.for<[string, ScriptedAnswer]>([
+  ['was cut off', { text: 'The first half', finishReason: 'length' }],
+  [
+    'names a call that nobody carried out',
+    { text: 'I write it. <tool_call>{"name":"fs_write_file","arguments":{}}</tool_call>' },
+  ],
+])('an answer that %s is no success', async ([_what, answer], { expect }) => {
+  const user = await startUser([answer])
+  expect(await user.run(['run', 'write'])).toMatchObject({ out: expect.stringContaining('——（'), code: 2 })
+})
+
 test('a command that outlasts the turn ends with the program, and the model knows it', async ({ expect }) => {
   const command = 'echo $$ > pid; sleep 1000'
   const user = await startUser([{ toolCalls: [call('host_exec', { command, waitMs: 1000 })] }, { text: 'ok' }])

@@ -117,6 +117,8 @@ export interface LoopResult {
   /** The one sign that the answer may be incomplete. */
   stopReason?: 'context_overflow'
   stopNote?: string
+  /** The end of `content`, which tells that the answer was cut off or a call of it was not carried out. */
+  shortfallNote?: string
 }
 
 interface InRound {
@@ -311,6 +313,7 @@ async function playRounds(run: Run): Promise<LoopResult> {
   const content = answer.cutOff ? withCutOffNote(answer.content, answer.cutOff) : withLostCallNote(run, answer.content)
   const result = {
     ...answer,
+    ...(content !== answer.content && { shortfallNote: content.split('\n\n').at(-1) }),
     content: answer.hitRoundLimit ? content : withAnswerInPassing(run, content),
     runId: answer.runId || run.runId,
     trace: run.trace.rowsOf(answer.trace),

@@ -63,6 +63,8 @@ export interface MainTurnResult {
   runId: string | null
   aborted: boolean
   stopReason?: TurnStopReason | null
+  /** The answer was cut off, or a call in it was not carried out: its last words say so. */
+  isShort?: boolean
 }
 
 // ---- The prompt ----------------------------------------------------------------------------------------------------

@@ -99,6 +99,8 @@ export interface PlayedTurn {
   runId: string | null
   /** It ended before the model had finished. */
   stopReason: TurnStopReason | null
+  /** Its answer ends with a word on what is missing. */
+  isShort?: boolean
 }
 
 /** The part of a tool call's context that limits it, and the complete list of tools when the scope has one. */
@@ -213,5 +215,6 @@ export async function playTurn(ctx: TurnContext, task: TurnTask): Promise<Played
   }
   // What knowledge makes of the turn is its own affair.
   if (!ctx.internal) Promise.try(() => ctx.afterAgentRun?.(finished)).catch(() => {})
-  return { reply, trace, runId, stopReason }
+  const isShort = Boolean(done.shortfallNote) && text.endsWith(done.shortfallNote!) // else it was written anew
+  return { reply, trace, runId, stopReason, ...(isShort && { isShort }) }
 }
