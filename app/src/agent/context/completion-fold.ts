@@ -86,7 +86,7 @@ export interface FoldHelpers {
   compactPlainText?: (text: string, maxChars: number) => string
 }
 
-const resolveCompletionCaps = (opts: CompletionCapOptions): CompletionCaps =>
+export const resolveCompletionCaps = (opts: CompletionCapOptions): CompletionCaps =>
   capsFrom((name) => {
     const value = opts[name]
     return typeof value === 'number' && Number.isFinite(value) && value > 0
@@ -128,10 +128,11 @@ const requestCharLen = (message: ChatMessage | null) => contentCharLen(message?.
 
 const CUT_NOTE_RE = /\n…（已截断(?:中间|，原文) \d+ 字符）/
 const CUT_NOTE_CHARS = 40
+const WHOLE_TEXT_HINT_CHARS = 80
 /** What stands before the digest of older history. */
 const FOLDED_HEAD_CHARS = 120
 
-export function truncateText(text: string, maxChars: number, keepTail = false): string {
+export function truncateText(text: string, maxChars: number, keepTail = false, hint = ''): string {
   if (maxChars <= 0) return ''
   if (text.length <= maxChars) return text
   // A second cut would replace the note of the first, and tell of a few missing characters only.
@@ -139,10 +140,17 @@ export function truncateText(text: string, maxChars: number, keepTail = false): 
   if (keepTail && maxChars >= 400) {
     const head = Math.floor(maxChars * 0.7)
     const tail = Math.max(64, maxChars - head)
-    const note = `\n…（已截断中间 ${text.length - head - tail} 字符）\n`
+    const note = `\n…（已截断中间 ${text.length - head - tail} 字符${hint}）\n`
     return text.slice(0, head).toWellFormed() + note + text.slice(-tail).toWellFormed()
   }
   return `${text.slice(0, maxChars).toWellFormed()}\n…（已截断，原文 ${text.length} 字符）`
+}
+
+/** Says where the rest is: a user who has the translation above saved wants it whole. */
+export function cutStoredText(text: string, maxChars: number, messageId: number): string {
+  if (text.length <= maxChars) return text
+  const hint = `；要用原文，先用 session_recall 取全文：messageId=${messageId}`
+  return truncateText(text, maxChars - CUT_NOTE_CHARS - WHOLE_TEXT_HINT_CHARS, true, hint)
 }
 
 /** Images stay, in their place; the text parts share the cap in order. */

@@ -6,7 +6,13 @@ import { messageContentText } from '../../foundation/messages/message-text.ts'
 import type { GatewayCaller } from '../../gateway/methods.ts'
 import { stripReadinessNotes } from '../tool-calls/tool-guardrails.ts'
 import { persistableTurnText, TURN_EMPTY_REPLY_TEXT } from '../turn/turn-delivery.ts'
-import { type CompletionCapOptions, foldOlderCompletionMessages, trimMessagesToCharBudget } from './completion-fold.ts'
+import {
+  type CompletionCapOptions,
+  cutStoredText,
+  foldOlderCompletionMessages,
+  resolveCompletionCaps,
+  trimMessagesToCharBudget,
+} from './completion-fold.ts'
 import {
   ATTACHMENT_SECTION_MARKER,
   applyTurnRideToCompletionMessages,
@@ -19,6 +25,8 @@ import {
 
 /** So far back a turn's history reaches. Most of it is folded. */
 export const HISTORY_MESSAGES_MAX = 120
+/** In place of a message's id, which the one being sent may not have yet. */
+export const NEWEST_QUESTION = 0
 const DIALOGUE_MAX_TURNS = 8
 const DIALOGUE_MAX_CHARS = 14_000
 const DIALOGUE_ROW_MAX_CHARS = 4500
@@ -27,7 +35,7 @@ const DIALOGUE_ROW_SEARCH_CHARS = 800
 
 const WEAK_ASSISTANT_REPLIES: ReadonlySet<string> = new Set(['', '(空响应)', '已停止生成。'])
 const TRANSCRIPT_ROLES: ReadonlySet<unknown> = new Set(['user', 'assistant'])
-const TRANSCRIPT_FIELDS = ['role', 'content', 'tool_calls', 'tool_call_id', 'name', 'reasoning'] as const
+const TRANSCRIPT_FIELDS = ['id', 'role', 'content', 'tool_calls', 'tool_call_id', 'name', 'reasoning'] as const
 
 /** A message as the ledger or a view holds it; a view adds fields of its own. */
 export interface StoredMessage {
@@ -40,6 +48,8 @@ export interface StoredMessage {
 }
 
 export interface TranscriptMessage {
+  /** Missing until the message is stored. */
+  id?: number
   role: 'user' | 'assistant'
   content?: unknown
   tool_calls?: unknown
@@ -125,6 +135,7 @@ export function cloneHistoryMessages<T>(list: readonly T[] | null | undefined): 
 }
 
 export interface RecentTurnMessage {
+  id: number
   role: 'user' | 'assistant'
   content: string
   created_at: unknown
@@ -145,6 +156,7 @@ export async function loadRecentTurnMessages(
   return (rows as (MessageRow & { created_at?: unknown })[])
     .filter((row) => (row.role === 'user' || row.role === 'assistant') && !(row.id > lastId))
     .map((row) => ({
+      id: row.id,
       role: row.role as 'user' | 'assistant',
       content: String(row.content ?? ''),
       created_at: row.createdAt ?? row.created_at,
@@ -218,6 +230,9 @@ export function buildCompletionMessagesFromHistory(
   const real = findCurrentTaskIndex(transcript)
   const taskAt = real < 0 ? transcript.findLastIndex((message) => message.role === 'user') : real
 
+  const { messageMaxChars, lastUserMaxChars } = resolveCompletionCaps(capOpts)
+  const taskMaxChars = lastUserMaxChars - buildCurrentTaskText('').length
+  const cutTask = (text: string) => cutStoredText(text, taskMaxChars, NEWEST_QUESTION)
   const result: ChatMessage[] = sysContent ? [{ role: 'system', content: sysContent }] : []
   for (const [i, message] of transcript.entries()) {
     const stored = messageContentText(message.content)
@@ -228,12 +243,13 @@ export function buildCompletionMessagesFromHistory(
     if (i === taskAt) {
       const task =
         includeImages && Array.isArray(prepared?.content)
-          ? wrapCurrentTaskParts(prepared.content as ChatContentPart[], typedTaskText(prepared, text))
-          : buildCurrentTaskText(text)
+          ? wrapCurrentTaskParts(prepared.content as ChatContentPart[], cutTask(typedTaskText(prepared, text)))
+          : buildCurrentTaskText(cutTask(text))
       result.push({ role: 'user', content: attachTurnRideToUserContent(task, turnRide) ?? '' })
     } else {
-      const { role, reasoning } = message
-      result.push(reasoning ? { role, content: text, reasoning } : { role, content: text })
+      const { id, role, reasoning } = message
+      const content = id ? cutStoredText(text, messageMaxChars, id) : text
+      result.push(reasoning ? { role, content, reasoning } : { role, content })
     }
   }
   return trimMessagesToCharBudget(foldOlderCompletionMessages(result, helpers, capOpts), capOpts)

@@ -1,11 +1,13 @@
 // The tools that read earlier conversations and distilled memory during a turn, and archive memories that were wrong.
 
 import { oneLine, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
+import { unpackMessageMeta } from '../../foundation/messages/message-meta.ts'
 import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
 import { plainPathOf, projectWorkspacePath } from '../../foundation/workspace/target.ts'
 import type { GatewayCaller } from '../../gateway/methods.ts'
 import { tokenize } from '../../services/index/vector-index.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
+import { HISTORY_MESSAGES_MAX, NEWEST_QUESTION } from '../context/session-transcript.ts'
 import { PROJECT_MEMORY_REL_PATH, parseProjectMemoryEntries, readProjectMemory } from '../knowledge/project-memory.ts'
 import { type ToolCallContext, workspaceOf } from '../tool-calls/tool-call.ts'
 import type { MainToolHandlers } from './main-tool.ts'
@@ -57,8 +59,23 @@ function memoryFileOf(root: string): string {
 }
 
 export function createMemoryHandlers({ gateway, userDataPath }: { gateway: GatewayCaller; userDataPath: string }) {
+  /** Whole, and only from the conversation itself: the user has seen it here. */
+  async function readMessage(id: number, { sessionId }: ToolCallContext) {
+    const rows = !sessionId
+      ? []
+      : id === NEWEST_QUESTION
+        ? await gateway.invokeRpc('memory.messages_recent', { sessionId, limit: HISTORY_MESSAGES_MAX })
+        : await gateway.invokeRpc('memory.messages_older', { sessionId, beforeId: id + 1, limit: 1 })
+    const row = rows.findLast((message) => (id === NEWEST_QUESTION ? message.role === 'user' : message.id === id))
+    if (!row) return { error: '当前对话里没有这条消息：messageId 要用截断处或检索结果里的编号' }
+    return { ok: true, messageId: row.id, role: row.role, data: unpackMessageMeta(row.content).content }
+  }
+
   async function recallSessions(args: ToolArgs, ctx: ToolCallContext) {
     const query = trimmed(args.query)
+    const messageId = trimmed(args.messageId)
+    // Some models fill in a 0 for what they leave out.
+    if (Number(messageId) > 0 || (messageId && !query)) return readMessage(Number(messageId), ctx)
     if (!query) return queryRequired
     const limits = getAgentLimits(userDataPath, ctx.contextTierId)
     const limit = countOf(args, limits.sessionRecallLimit, SESSION_RECALL_MAX)
@@ -83,8 +100,9 @@ export function createMemoryHandlers({ gateway, userDataPath }: { gateway: Gatew
             : null,
         ])
     const results = [
-      ...(found?.results ?? []).map(({ sessionId, title, role, createdAt, snippet }) => ({
+      ...(found?.results ?? []).map(({ id, sessionId, title, role, createdAt, snippet }) => ({
         kind: 'message',
+        ...(sessionId === ctx.sessionId && { messageId: id }),
         sessionId: sessionId ?? null,
         title: title ?? null,
         role: role ?? '',

@@ -335,6 +335,7 @@ export interface CompactionArchiveRow {
 }
 
 export interface MessageHit {
+  id: number
   sessionId: string
   title: string
   role: MessageRole

@@ -81,7 +81,7 @@ export function createMessages({ db, sessions, archives, memories }: MessagesDep
   const remove = prepareWrite('DELETE FROM messages WHERE id = ?')
   const removeTerms = prepareWrite('DELETE FROM messageTerms WHERE rowid = ?')
   const candidates = prepare<Omit<MessageHit, 'snippet'> & { content: string }>(`
-    SELECT m.sessionId, s.title, m.role, m.createdAt, m.content
+    SELECT m.id, m.sessionId, s.title, m.role, m.createdAt, m.content
     FROM messageTerms t CROSS JOIN messages m ON m.id = t.rowid CROSS JOIN sessions s ON s.id = m.sessionId
     WHERE t.messageTerms MATCH :match AND (:sessionId IS NULL OR m.sessionId = :sessionId)
       AND (:project IS NULL OR s.projectPath = :project)

@@ -1,5 +1,10 @@
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import {
+  buildCompletionMessagesFromHistory,
+  completionHistoryHelpers,
+  loadRecentTurnMessages,
+} from '../../../src/agent/context/session-transcript.ts'
 import { createMemoryHandlers } from '../../../src/agent/main-tools/memory-tools.ts'
 import { startCoreGateway } from '../../fixtures/agent/core-gateway.ts'
 import { tempDir, tempHome } from '../../fixtures/files/temp-dir.ts'
@@ -96,4 +101,37 @@ test('missing arguments and a failing core are named', async () => {
   })
   expect(await tools.memory_forget({ memoryId: 3 }, {})).toMatchObject({ ok: false, archived: [], requested: 1 })
   await expect(tools.memory_recall({ query: 'q' }, { workspacePath: '/ws' })).rejects.toThrow('core down')
+})
+
+test('a message that a request carries only in part can be had whole, such as a translation that is to be saved', async () => {
+  tempHome()
+  await using core = await startCoreGateway()
+  const { gateway, dataDir: userDataPath } = core
+  const { invokeRpc } = gateway
+  const tools = createMemoryHandlers({ gateway, userDataPath })
+  const chapter = Array.from({ length: 900 }, (_, i) => `第${i}段：老灯塔看守人久久地望着大海。`).join('\n')
+  const [{ id: sessionId }, { id: other }] = [
+    await invokeRpc('memory.session_create', {}),
+    await invokeRpc('memory.session_create', {}),
+  ]
+  const say = (role: 'user' | 'assistant', content: string) =>
+    invokeRpc('memory.message_append', { sessionId, role, content })
+  await say('user', 'translate chapter 12')
+  await say('assistant', chapter)
+  await say('user', `and this one: ${chapter}${chapter}`)
+
+  const history = await loadRecentTurnMessages(gateway, sessionId)
+  const request = buildCompletionMessagesFromHistory(history, '', null, false, completionHistoryHelpers())
+  const wholeTexts = request
+    .flatMap(({ content }) => /messageId=(\d+)/.exec(String(content))?.[1] ?? [])
+    .map((messageId) => tools.session_recall({ messageId }, { sessionId }))
+  expect(await Promise.all(wholeTexts)).toMatchObject([
+    { data: chapter },
+    { data: `and this one: ${chapter}${chapter}` },
+  ])
+
+  const query = { query: 'translate chapter', scope: 'session', messageId: 0 }
+  const found = await tools.session_recall(query, { sessionId })
+  expect(found).toMatchObject({ results: [{ messageId: history[0]!.id }] })
+  expect(await tools.session_recall({ messageId: history[1]!.id }, { sessionId: other })).toHaveProperty('error')
 })
