@@ -1,5 +1,7 @@
 // Lists the files below a folder without ripgrep, as far as a small walker can choose them like it.
-import { readdir, readFile } from 'node:fs/promises'
+import { access, readdir, readFile } from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { dirname, join, resolve } from 'node:path'
 import {
   expandBraces,
   foldersNamedIn,
@@ -8,7 +10,7 @@ import {
   isGitIgnored,
   parseGitignoreLines,
 } from '../../foundation/workspace/path-patterns.ts'
-import { shouldSkipDir, shouldSkipFile } from '../../foundation/workspace/source-files.ts'
+import { IGNORED_DIRS, shouldSkipDir, shouldSkipFile } from '../../foundation/workspace/source-files.ts'
 
 interface WalkFrame {
   dir: string
@@ -19,6 +21,29 @@ interface WalkFrame {
 /** The order of all search results. One fixed collation, so that no machine's language changes an answer. */
 export const comparePaths = (a: string, b: string) => (collate ??= new Intl.Collator('en').compare)(a, b)
 let collate: Intl.Collator['compare'] | undefined // the first one of a process takes 10 ms to make
+
+export async function isInRepository(root: string): Promise<boolean> {
+  const folders = [root]
+  for (let at = root; dirname(at) !== at; ) folders.push((at = dirname(at)))
+  const found = await Promise.all(
+    folders.map((folder) =>
+      access(join(folder, '.git')).then(
+        () => true,
+        () => false,
+      ),
+    ),
+  )
+  return found.includes(true)
+}
+
+/**
+ * Names with wildcards. In a repository a hidden folder that git doesn't ignore is the project's own, as `.github` with
+ * its workflows. Elsewhere, and in a home folder whose settings are under version control, most of them are caches.
+ */
+export async function hiddenFoldersLeftOut(root: string): Promise<string[]> {
+  const isProject = resolve(root) !== homedir() && (await isInRepository(root))
+  return isProject ? [...IGNORED_DIRS].filter((name) => name.startsWith('.')) : ['.*']
+}
 
 /**
  * Paths are relative to `root`, with `/`, and sorted. `limit` caps the files listed, `maxWalk` those counted. With a
@@ -37,6 +62,9 @@ export async function walkFiles(
   const [, leftOut] = /^\s*!(.*)/s.exec(glob) ?? []
   const ownRules = leftOut === undefined ? [] : parseGitignoreLines(expandBraces(leftOut).join('\n'), '')
   const globRe = leftOut !== undefined || matchesEveryPath(glob) ? null : globToRegExp(glob)
+  const hidden = new Set(await hiddenFoldersLeftOut(root))
+  const isLeftOut = (name: string) =>
+    name.startsWith('.') ? hidden.has('.*') || hidden.has(name) : shouldSkipDir(name)
   const called = foldersNamedIn(glob).map(globToRegExp)
   const files: string[] = []
   let counted = 0
@@ -47,11 +75,7 @@ export async function walkFiles(
     const named = scope !== '' && `${scope}/`.startsWith(`${rel}/`)
     if (!named && scope && !rel.startsWith(`${scope}/`)) return
     if (isDirectory) {
-      if (
-        named ||
-        called.some((folder) => folder.test(name)) ||
-        !(shouldSkipDir(name) || isGitIgnored(rel, true, rules))
-      )
+      if (named || called.some((folder) => folder.test(name)) || !(isLeftOut(name) || isGitIgnored(rel, true, rules)))
         stack.push({ dir: `${dir}/${name}`, rel, rules })
     } else if (++counted <= maxWalk) {
       if (named || (!shouldSkipFile(name) && (globRe ? globRe.test(rel) : !isGitIgnored(rel, false, rules))))

@@ -131,7 +131,9 @@ export function createRemoteSearch({ isSshConnectedForCall, requireSshForCall }:
     if (!isSshConnectedForCall()) return null
     const limit = bounded(options.maxResults, 80, 1, 400)
     const timeoutMs = bounded(options.timeoutMs, 60_000, 3000, 60_000)
-    const words = rgFileArgs(globBelow(workspace ?? '/', options.pattern), ['node_modules', '.git'], shellQuoteSingle)
+    const words = rgFileArgs(globBelow(workspace ?? '/', options.pattern), ['node_modules', '.git'], {
+      quote: shellQuoteSingle,
+    })
     const command = `rg --files --no-config ${words.join(' ')} 2>/dev/null | head -n ${limit}${EXIT_OF_SEARCH}`
     const result = await requireSshForCall()
       .exec(command, workspace, timeoutMs)
@@ -164,7 +166,7 @@ function rgWords(options: GrepOptions, { context, countOnly }: AnswerShape, targ
     '--no-config --no-heading --no-column --line-number --color=never --max-filesize 1M --with-filename',
     ...(options.regex === true ? [] : ['-F']),
     ...(options.caseInsensitive === true ? ['-i'] : []),
-    ...rgFileArgs(options.glob ?? '', excludedFolders(target), shellQuoteSingle),
+    ...rgFileArgs(options.glob ?? '', excludedFolders(target), { quote: shellQuoteSingle }),
     ...(type ? [`--type=${shellQuoteSingle(type)}`] : []),
     ...(options.multiline === true ? ['-U --multiline-dotall'] : []),
     ...(countOnly ? ['--count-matches'] : ['--null', ...contextWords(context)]),

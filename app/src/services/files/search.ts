@@ -11,7 +11,7 @@ import { escapeRegex, foldersNamedIn, globToRegExp } from '../../foundation/work
 import { shouldSkipDir, shouldSkipFile } from '../../foundation/workspace/source-files.ts'
 import { decodeConsoleBytes } from '../commands/console-decoding.ts'
 import { bufferLooksBinary } from '../git/git-target.ts'
-import { comparePaths, matchesEveryPath, walkFiles } from './file-walk.ts'
+import { comparePaths, hiddenFoldersLeftOut, isInRepository, matchesEveryPath, walkFiles } from './file-walk.ts'
 
 const DEFAULT_GREP_LIMIT = 50
 const MAX_GREP_LIMIT = 200
@@ -24,7 +24,7 @@ const MAX_FILE_BYTES = 1024 * 1024
 
 const RG_TIMEOUT_MS = 20_000
 const RG_QUIET_MS = 40
-const RG_IGNORED_TIMEOUT_MS = 5000
+const RG_HINT_TIMEOUT_MS = 5000
 const RG_OUTPUT_MAX_CHARS = 8 * 1024 * 1024
 /** Match and context records read from one answer of ripgrep. */
 export const MAX_RAW_GREP_ITEMS = 20_000
@@ -162,18 +162,22 @@ export async function grepWorkspace(
   const within = base.endsWith(path.sep) ? base : base + path.sep
   if (searchPath !== base && !`${searchPath}${path.sep}`.toLowerCase().startsWith(within.toLowerCase()))
     return { ok: false, errorCode: 'PATH_OUTSIDE', error: 'path 必须在工作空间内' }
-  const [problem, ignoreArgs] = await Promise.all([searchRootProblem(base, searchPath), ignoreFileArgs(base)])
+  const [problem, ignoreArgs, hidden] = await Promise.all([
+    searchRootProblem(base, searchPath),
+    ignoreFileArgs(base),
+    hiddenFoldersLeftOut(base),
+  ])
   if (problem) return problem
 
   const glob = globBelow(base, options.glob ?? '')
   const limit = clampLimit(options.maxResults, DEFAULT_GREP_LIMIT, MAX_GREP_LIMIT)
   const context = resolveGrepContext(options)
   const type = String(options.type ?? '').trim()
-  const scopeArgs = [
+  const scopeArgs = (isRegex: boolean, hidden?: readonly string[]) => [
     ...['--no-config', '--max-filesize', '1M', ...ignoreArgs],
-    ...(options.regex === true ? [] : ['-F']),
+    ...(isRegex ? [] : ['-F']),
     ...(options.caseInsensitive === true ? ['-i'] : []),
-    ...rgFileArgs(glob, excludedFolders(toRelative(searchPath, base))),
+    ...rgFileArgs(glob, excludedFolders(toRelative(searchPath, base)), { hidden }),
     ...(type ? [`--type=${type}`] : []),
     ...(options.multiline === true ? ['-U', '--multiline-dotall'] : []),
     // The size of each file is asked for by its path, so a short one is quicker.
@@ -184,7 +188,7 @@ export async function grepWorkspace(
     ...(options.count === true ? ['--count-matches', '--with-filename'] : ['--json']),
     ...(options.count !== true && context.before > 0 ? ['-B', String(context.before)] : []),
     ...(options.count !== true && context.after > 0 ? ['-A', String(context.after)] : []),
-    ...scopeArgs,
+    ...scopeArgs(options.regex === true, hidden),
   ]
   let probe: Promise<OversizeSkipped | null> | undefined
   const documents: string[] = []
@@ -218,15 +222,23 @@ export async function grepWorkspace(
   }
   const explained = withDocumentsHint(await withOversizeHint(answer, probeOnce), documents)
   if (!run || killed || !isWithoutHit(explained)) return explained
-  const ignored: string[] = []
-  await spawnRg(['--files-with-matches', '--no-ignore', ...scopeArgs], base, {
-    timeoutMs: RG_IGNORED_TIMEOUT_MS,
-    onLine(line) {
-      const file = path.resolve(base, line.trim())
-      if (file !== base && !isWithheld(file)) ignored.push(toRelative(file, base))
-    },
-  })
-  return withIgnoredHint(explained, ignored.sort(comparePaths))
+  const filesWithHit = async (args: string[]) => {
+    const files: string[] = []
+    await spawnRg(['--files-with-matches', ...args], base, {
+      timeoutMs: RG_HINT_TIMEOUT_MS,
+      onLine(line) {
+        const file = path.resolve(base, line.trim())
+        if (file !== base && !isWithheld(file)) files.push(toRelative(file, base))
+      },
+    })
+    return files.sort(comparePaths)
+  }
+  const mayBeRegex = options.regex !== true && escapeRegex(options.pattern) !== options.pattern
+  const [ignored, byRegex] = await Promise.all([
+    filesWithHit(['--no-ignore', ...scopeArgs(options.regex === true)]),
+    mayBeRegex ? filesWithHit(scopeArgs(true, hidden)) : [],
+  ])
+  return withRegexHint(withIgnoredHint(explained, ignored), byRegex)
 }
 
 export async function globWorkspace(root: string, options: GlobOptions): Promise<GlobResult> {
@@ -234,9 +246,13 @@ export async function globWorkspace(root: string, options: GlobOptions): Promise
   const pattern = globBelow(base, String(options.pattern ?? ''))
   if (!pattern) return MISSING_PATTERN
   const limit = clampLimit(options.maxResults, DEFAULT_GLOB_LIMIT, MAX_GLOB_LIMIT)
-  const [problem, ignoreArgs] = await Promise.all([searchRootProblem(base), ignoreFileArgs(base)])
+  const [problem, ignoreArgs, hidden] = await Promise.all([
+    searchRootProblem(base),
+    ignoreFileArgs(base),
+    hiddenFoldersLeftOut(base),
+  ])
   if (problem) return problem
-  const args = ['--files', '--no-config', ...ignoreArgs, ...rgFileArgs(pattern, excludedFolders(''))]
+  const args = ['--files', '--no-config', ...ignoreArgs, ...rgFileArgs(pattern, excludedFolders(''), { hidden })]
   const files: string[] = []
   const run = await spawnRg(args, base, {
     timeoutMs: options.timeoutMs,
@@ -287,16 +303,21 @@ export function globBelow(root: string, glob: string): string {
 }
 
 /**
- * Which files ripgrep looks at: hidden ones too, but no hidden folders other than those that the caller's glob names.
- * That glob stands first, since the last one that matches decides. To ripgrep a glob overrides the ignore rules, and one
+ * Which files ripgrep looks at: hidden ones too, but none in `hidden` folders other than those that the caller's glob
+ * names. That glob stands first, since the last one that matches decides. To ripgrep a glob overrides the ignore rules, and one
  * that matches everything would bring back all that they hide.
  */
-export function rgFileArgs(glob: string, excluded: readonly string[], quote = (text: string) => text) {
+export function rgFileArgs(
+  glob: string,
+  excluded: readonly string[],
+  { hidden = ['.*'], quote = (text) => text }: { hidden?: readonly string[]; quote?: (text: string) => string } = {},
+) {
   // Names from a Mac spell an "ü" with two characters.
   const own = matchesEveryPath(glob) ? [] : new Set([glob, glob.normalize('NFC'), glob.normalize('NFD')])
   const named = foldersNamedIn(glob)
   const left = excluded.filter((name) => !named.includes(name))
-  const globs = [...own, '!.*/', ...left.map((name) => `!${name}/**`), ...named.map((name) => `${name}/`)]
+  const leftOut = [...hidden.map((name) => `!${name}/`), ...left.map((name) => `!${name}/**`)]
+  const globs = [...own, ...leftOut, ...named.map((name) => `${name}/`)]
   return ['--hidden', ...globs.map((text) => `--glob=${quote(text)}`)]
 }
 
@@ -305,17 +326,7 @@ export function rgFileArgs(glob: string, excluded: readonly string[], quote = (t
  * the workspace: people keep a `.gitignore` of everything in their home folder.
  */
 async function ignoreFileArgs(root: string): Promise<string[]> {
-  const folders = [root]
-  for (let at = root; path.dirname(at) !== at; ) folders.push((at = path.dirname(at)))
-  const found = await Promise.all(
-    folders.map((folder) =>
-      stat(path.join(folder, '.git')).then(
-        () => true,
-        () => false,
-      ),
-    ),
-  )
-  return found.includes(true) ? [] : ['--no-require-git', '--no-ignore-parent']
+  return (await isInRepository(root)) ? [] : ['--no-require-git', '--no-ignore-parent']
 }
 
 interface RgOptions {
@@ -660,6 +671,15 @@ function withIgnoredHint(answer: GrepAnswer, files: readonly string[]): GrepAnsw
   const note =
     `.gitignore 忽略的文件不在搜索范围内，其中有 ${files.length} 个含有要找的内容（如 ${files.slice(0, 3).join('、')}）；` +
     '要看命中行，把 path 设为那个文件或它所在的目录。'
+  return withNote(answer, note)
+}
+
+/** Most other tools of this kind take a pattern for a regular expression, and so do models that have learned from them. */
+function withRegexHint(answer: GrepAnswer, files: readonly string[]): GrepAnswer {
+  if (!files.length) return answer
+  const note =
+    `pattern 是按字面文本搜索的；按正则表达式则有 ${files.length} 个文件命中（如 ${files.slice(0, 3).join('、')}）：` +
+    '要看命中行，加 regex: true 再搜一次。'
   return withNote(answer, note)
 }
 

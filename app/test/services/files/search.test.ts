@@ -33,6 +33,9 @@ beforeAll(() => {
     'dist/bundle.ts': 'alpha',
     'data.dat': Buffer.from('alpha\0'),
     '.github/workflows/ci.yml': 'run: gamma',
+    '.venv/lib/gamma.py': 'gamma',
+    '.cache/.gitignore': '*',
+    '.cache/gamma.json': 'gamma',
     'docs/many.md': 'row\n'.repeat(60),
     'docs/more.md': 'row\n'.repeat(3),
     'logs/big.log': `alpha delta ${'x'.repeat(1024 * 1024)}`,
@@ -65,7 +68,7 @@ test.each([
   [{ pattern: '^const \\w+ = \\d$', regex: true, glob: 'src/*.ts' }, 'src/one.ts:1 src/one.ts:5'],
   [{ pattern: 'alpha', glob: '*.ts', path: 'src/deep/a' }, 'src/deep/a/a/x.ts:1'],
   [{ pattern: 'alpha', path: 'src/two.js' }, 'src/two.js:1'],
-  [{ pattern: 'gamma' }, ''],
+  [{ pattern: 'gamma' }, '.github/workflows/ci.yml:1'],
   [{ pattern: 'alpha', glob: '*.js, *.tmp' }, 'junk.tmp:1 keep.tmp:1 src/two.js:1'],
   [{ pattern: 'alpha', glob: '!**/deep/**' }, 'keep.tmp:1 src/one.ts:1 src/two.js:1 sub/only-here.txt:1'],
   [{ pattern: 'made by tools' }, '.gitignore:1'],
@@ -140,6 +143,17 @@ test('an answer without a hit names the ignored files that have one, and they ar
   expect(await grepWorkspace(root, { pattern: 'nowhere' })).not.toHaveProperty('note')
 })
 
+test('outside a repository the caches in hidden folders stay out, and a regular expression taken for plain text is told', async () => {
+  const root = tempDir()
+  writeFiles(root, { '.cache/a.txt': 'old_name(1)', 'b.txt': 'old_name(2)' })
+  for (const answer of await bothRoads(() => grepWorkspace(root, { pattern: 'old_name' })))
+    expect(answer).toMatchObject({ matches: [{ path: 'b.txt' }] })
+  const note = expect.stringMatching(/1 个文件命中（如 b\.txt）.*regex: true/)
+  for (const pattern of ['old_name\\(', 'old_name|new_name'])
+    expect(await grepWorkspace(root, { pattern })).toMatchObject({ matches: [], note })
+  expect(await grepWorkspace(root, { pattern: 'a.b(' })).not.toHaveProperty('note')
+})
+
 test('a line in another encoding is found with what can be read of it', async () => {
   const folder = tempDir()
   writeFiles(folder, { 'gbk.c': Buffer.from('int alpha; // \xd6\xd0\n', 'latin1') })
@@ -153,6 +167,7 @@ test.each([
   [{ pattern: '**/deep/**/?.ts' }, ['src/deep/a/a/x.ts']],
   [{ pattern: '*.md', maxResults: 1 }, ['docs/many.md']],
   [{ pattern: 'none' }, []],
+  [{ pattern: '**/*.yml' }, ['.github/workflows/ci.yml']],
   [{ pattern: '.github/workflows/ci.yml' }, ['.github/workflows/ci.yml']],
   [{ pattern: '**/.git*/**/*.{yml,yaml}' }, ['.github/workflows/ci.yml']],
   [
@@ -161,7 +176,7 @@ test.each([
   ],
   [{ pattern: './*.txt' }, ['only-here.txt']],
   [{ pattern: join(workspace, 'src/*.js') }, ['src/two.js']],
-  [{ pattern: '**/*', maxResults: 3 }, ['.gitignore', 'data.dat', 'docs/many.md']],
+  [{ pattern: '**/*', maxResults: 3 }, ['.github/workflows/ci.yml', '.gitignore', 'data.dat']],
 ])('glob answers the same with and without ripgrep: %j', async (options: GlobOptions, files) => {
   const [rg, js] = await bothRoads(() => globWorkspace(workspace, options))
   expect(js).toEqual({ ok: true, files, truncated: options.maxResults === files.length, source: 'js' })
