@@ -112,6 +112,22 @@ test('a page chooses the name of its download, but neither the folder nor to rep
   expect(readFileSync(join(folder, 'a.csv'), 'utf8')).toBe('saved by the user meanwhile')
 })
 
+test('a download that the agent knows does not pass for the one that it waits for', async () => {
+  const home = tempHome()
+  const downloads = createDownloadList()
+  const arrives = (name: string) => {
+    writeFileSync(join(home, name), name)
+    return downloads.add('', name, Promise.resolve(join(home, name)))
+  }
+  const waited = (timeoutMs?: number) => downloads.operate({ action: 'wait', timeoutMs })
+  arrives('october.pdf')
+  expect(await waited()).toMatchObject({ ok: true, download: { fileName: 'october.pdf' } })
+  const next = waited() // the site is still making the file
+  arrives('november.pdf')
+  expect(await next).toMatchObject({ ok: true, download: { fileName: 'november.pdf' } })
+  expect(await waited(500)).toMatchObject({ ok: false, timeout: true, downloads: [{}, { status: 'completed' }] })
+})
+
 test('viewport and emulation are corrected or dropped', () => {
   const size = { width: 120, height: 4096, deviceScaleFactor: 4, mobile: false }
   expect(normalizeViewport({ width: null, height: '10000', deviceScaleFactor: 10 })).toEqual(size)

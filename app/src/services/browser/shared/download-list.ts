@@ -8,6 +8,7 @@ import type { DownloadsArgs } from '../engine.ts'
 import { freeDownloadPath } from '../output-paths.ts'
 
 const LISTED = 20
+const NOTHING_NEW = '等待期间没有新的下载完成；此前完成的文件见 downloads'
 
 export interface DownloadRow {
   id: string
@@ -47,6 +48,8 @@ export function createDownloadList() {
   let underWay = 0
   let awaiting = 0
   let nextCompleted = Promise.withResolvers<DownloadRow>()
+  /** The agent knows that these are there. */
+  const told = new WeakSet<DownloadRow>()
 
   /** `finished` answers where the browser has put the file, or null when the download was broken off. */
   function add(url: string, suggestedName: string, finished: Promise<string | null>): DownloadRow {
@@ -75,23 +78,35 @@ export function createDownloadList() {
     nextCompleted = Promise.withResolvers()
   }
 
-  /** One that completed before the call counts, unless a later one is still under way: that is the one meant. */
+  /**
+   * One that completed before the call counts, unless a later one is still under way: that is the one meant. So is one
+   * that the site has yet to begin, when the agent knows all that are there: the last invoice must not pass for this one.
+   */
   function awaited(): DownloadRow | Promise<DownloadRow> {
-    const newest = rows.findLast(({ status }) => status === 'completed' || status === 'in_progress')
+    const newest = rows.findLast(
+      (row) => row.status === 'in_progress' || (row.status === 'completed' && !told.has(row)),
+    )
     return newest?.status === 'completed' ? newest : nextCompleted.promise
+  }
+
+  function listed(): DownloadRow[] {
+    const list = rows.slice(-LISTED)
+    for (const row of list) if (row.status === 'completed') told.add(row)
+    return list
   }
 
   async function operate(
     args: DownloadsArgs,
-  ): Promise<{ ok: boolean; timeout?: true; download?: DownloadRow; downloads: DownloadRow[] }> {
+  ): Promise<{ ok: boolean; timeout?: true; note?: string; download?: DownloadRow; downloads: DownloadRow[] }> {
     const action = actionOf(args)
     if (action === 'clear') rows = []
-    if (action !== 'wait') return { ok: true, downloads: rows.slice(-LISTED) }
+    if (action !== 'wait') return { ok: true, downloads: listed() }
     const waitMs = numberWithin(args.timeoutMs, 500, Infinity, 30_000)
     awaiting++
     const download = await withTimeout(awaited(), waitMs, { mode: 'null' })
     awaiting--
-    return { ...(download ? { ok: true, download } : { ok: false, timeout: true }), downloads: rows.slice(-LISTED) }
+    const outcome = download ? { ok: true, download } : ({ ok: false, timeout: true, note: NOTHING_NEW } as const)
+    return { ...outcome, downloads: listed() }
   }
 
   return {
