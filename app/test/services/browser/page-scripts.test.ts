@@ -95,7 +95,10 @@ describe('in a page', () => {
     expect(await page.locator('[data-zolvar-ref]').count()).toBe(1)
 
     await page.setContent('<i>x</i>'.repeat(20_001))
-    expect((await snapshot()).coverage).toMatchObject({ scanned: 20_000, scanLimitHit: true })
+    const long = await snapshot()
+    expect(long.coverage).toMatchObject({ scanned: 20_000, scanLimitHit: true })
+    expect(long.textRest).toMatch(/20001 .*innerText\.slice\(6000/)
+    expect(cut.textRest).toBeUndefined()
   })
 
   test('neither a field called "children", a frame called "body" nor an old library hides the page', async () => {

@@ -80,6 +80,7 @@ export async function snapshot({ session, page }: PageCall, args: SnapshotArgs) 
     mode,
     framePath: first?.framePath,
     textPreview: first?.textPreview,
+    textRest: first?.textRest,
     elements: read.flatMap(({ elements }) => elements),
     frames,
     blockedIframes,

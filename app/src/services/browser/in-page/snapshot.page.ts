@@ -31,6 +31,8 @@ const SNAPSHOT_SAMPLE_LIMIT = 5
 const FILTERED_SAMPLE_LIMIT = 3
 const FRAME_DEPTH_LIMIT = 10
 const TEXT_PREVIEW_LENGTH = 6000
+/** A larger answer would be cut again on its way to the model. */
+const READ_ON_LENGTH = 10_000
 
 const INTERACTIVE_SEL =
   'a, button, input, textarea, select, label, [role=button], [role=link], [role=textbox], [role=combobox], ' +
@@ -203,9 +205,15 @@ function noteOf({ omitted, maxElements, filteredVisible, filteredSamples, blocke
     .join('；')
 }
 
+/** Or the last offer before the cut would pass for the last one on the page. */
+const restOfText = ({ length }: string) =>
+  length > TEXT_PREVIEW_LENGTH
+    ? `页面文本共 ${length} 字，textPreview 只有前 ${TEXT_PREVIEW_LENGTH} 字；其余用 browser_evaluate 读取：return document.body.innerText.slice(${TEXT_PREVIEW_LENGTH}, ${TEXT_PREVIEW_LENGTH + READ_ON_LENGTH})`
+    : undefined
+
 export function snapshot(plan: SnapshotPlan): BrowserSnapshot {
   const { refs, ...found } = collect(plan)
-  const textPreview = pageText().slice(0, TEXT_PREVIEW_LENGTH)
+  const text = pageText()
   restamp(refs, plan.snapshotId)
   return {
     url: location.href,
@@ -213,7 +221,8 @@ export function snapshot(plan: SnapshotPlan): BrowserSnapshot {
     snapshotId: plan.snapshotId,
     mode: plan.mode,
     framePath: 'main',
-    textPreview,
+    textPreview: text.slice(0, TEXT_PREVIEW_LENGTH),
+    textRest: restOfText(text),
     ...found,
     note: noteOf(found.coverage),
   }

@@ -81,6 +81,8 @@ export type BrowserSnapshot = {
   mode: SnapshotMode
   framePath: string
   textPreview: string
+  /** Where the text goes on, and how to read it there. */
+  textRest?: string
   elements: SnapshotElement[]
   frames: SnapshotFrame[]
   blockedIframes: BlockedIframe[]
