@@ -235,6 +235,43 @@ function countWithin(lengths: readonly number[], maxChars: number) {
   return at < 0 ? lengths.length : at
 }
 
+/** The greatest cap for each text with which all of them take no more than `room`. */
+function fairShare(lengths: readonly number[], room: number): number {
+  let left = room
+  for (const [i, length] of lengths.toSorted((a, b) => a - b).entries()) {
+    const share = left / (lengths.length - i)
+    if (length > share) return share
+    left -= length
+  }
+  return room
+}
+
+const SNIPPET_MAX_CHARS = 800
+const SNIPPET_MIN_CHARS = 80
+/** Of the role in front of a snippet, and its line end. */
+const SNIPPET_HEAD_CHARS = 13
+
+/**
+ * How much stays of each message. What the user has laid down holds for all that follows, above all in the first message,
+ * and is mostly short: it gets its room before the answers, which can be looked up.
+ */
+function snippetLengths(older: readonly ChatMessage[], foldedMaxChars: number): number[] {
+  const lengths = older.map(({ content }) => contentCharLen(content))
+  const opening = older.findIndex(({ role }) => role === 'user')
+  const isAnswer = (i: number) => older[i]!.role !== 'user'
+  const answers = lengths.filter((_, i) => isAnswer(i))
+  const questions = lengths.filter((_, i) => !isAnswer(i) && i !== opening)
+  const sum = (texts: number[], max: number) => texts.reduce((total, length) => total + Math.min(length, max), 0)
+
+  const openingMax = foldedMaxChars / 4 - SNIPPET_HEAD_CHARS // as much as `joinWithin` keeps of the beginning
+  const room = foldedMaxChars - SNIPPET_HEAD_CHARS * older.length - Math.min(lengths[opening] ?? 0, openingMax)
+  const capFor = (texts: number[], share: number) =>
+    Math.floor(Math.min(SNIPPET_MAX_CHARS, Math.max(SNIPPET_MIN_CHARS, fairShare(texts, share))))
+  const question = capFor(questions, Math.max(room / 2, room - sum(answers, SNIPPET_MAX_CHARS)))
+  const answer = capFor(answers, room - sum(questions, question))
+  return older.map((_, i) => (i === opening ? Math.floor(openingMax) : isAnswer(i) ? answer : question))
+}
+
 /** Of too many lines the middle goes: the first ones tell what the user is after, the last ones how it stands. */
 function joinWithin(lines: readonly string[], maxChars: number): string {
   const all = lines.join('\n')
@@ -275,8 +312,8 @@ export function foldOlderCompletionMessages(
   const older = rest.slice(0, cut)
   // History that came folded and is longer by just that message: a digest of the digest would lose nearly all of it.
   if (cut === 1 && isFoldedHistory(older[0])) return messages
-  const allowance = Math.min(800, Math.max(160, Math.floor(foldedMaxChars / older.length)))
-  const lines = older.map((message) => snippetOf(message, allowance, helpers))
+  const allowances = snippetLengths(older, foldedMaxChars)
+  const lines = older.map((message, i) => snippetOf(message, allowances[i]!, helpers))
   if (opts.audit) {
     opts.audit.fold = {
       foldedCount: older.length,

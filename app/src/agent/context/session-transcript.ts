@@ -25,6 +25,8 @@ import {
 
 /** So far back a turn's history reaches. Most of it is folded. */
 export const HISTORY_MESSAGES_MAX = 120
+/** What the user laid down on the first day holds for a conversation of weeks. */
+export const HISTORY_OPENING_MESSAGES = 20
 /** In place of a message's id, which the one being sent may not have yet. */
 export const NEWEST_QUESTION = 0
 const DIALOGUE_MAX_TURNS = 8
@@ -151,7 +153,11 @@ export async function loadRecentTurnMessages(
   limit = HISTORY_MESSAGES_MAX,
   lastId = Number.POSITIVE_INFINITY,
 ): Promise<RecentTurnMessage[]> {
-  const rows = await gateway.invokeRpc('memory.messages_recent', { sessionId, limit })
+  const rows = await gateway.invokeRpc('memory.messages_recent', {
+    sessionId,
+    limit,
+    opening: HISTORY_OPENING_MESSAGES,
+  })
   if (!Array.isArray(rows)) return []
   return (rows as (MessageRow & { created_at?: unknown })[])
     .filter((row) => (row.role === 'user' || row.role === 'assistant') && !(row.id > lastId))

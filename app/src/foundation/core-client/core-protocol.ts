@@ -657,9 +657,14 @@ export interface CoreMethods {
     localMsgId: number
   }
   /** The newest rows, oldest first. */
-  'memory.messages_recent': (params: { sessionId: string; limit?: number }) => MessageRow[]
+  'memory.messages_recent': (params: { sessionId: string; limit?: number; opening?: number }) => MessageRow[]
   /** The nearest rows with smaller ids, oldest first. */
-  'memory.messages_older': (params: { sessionId: string; beforeId: number; limit?: number }) => MessageRow[]
+  'memory.messages_older': (params: {
+    sessionId: string
+    beforeId: number
+    limit?: number
+    opening?: number
+  }) => MessageRow[]
   'memory.messages_delete_turn': (params: { sessionId: string; messageId: number[]; removeCount?: number }) => {
     deleted: number
   }

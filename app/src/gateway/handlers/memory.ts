@@ -158,15 +158,20 @@ export function createMemoryHandlers({ requireCore, ctx }: Pick<RpcHandlerDeps, 
       return { ok: true, localMsgId: answer.localMsgId }
     },
 
-    'memory.messages_recent': async ({ sessionId, limit }: Params<'memory.messages_recent'>) =>
-      requireCore('memory.messages_recent', { sessionId: textOf(sessionId), limit: bounded(limit, 1, 500, 50) }),
+    'memory.messages_recent': async ({ sessionId, limit, opening }: Params<'memory.messages_recent'>) =>
+      requireCore('memory.messages_recent', {
+        sessionId: textOf(sessionId),
+        limit: bounded(limit, 1, 500, 50),
+        opening: bounded(opening, 0, 100, 0),
+      }),
 
-    'memory.messages_older': async ({ sessionId, beforeId, limit }: Params<'memory.messages_older'>) => {
+    'memory.messages_older': async ({ sessionId, beforeId, limit, opening }: Params<'memory.messages_older'>) => {
       if (!Number.isFinite(beforeId)) throw codedError('INVALID_PARAMS', 'beforeId 必填')
       return requireCore('memory.messages_older', {
         sessionId: textOf(sessionId),
         beforeId,
         limit: bounded(limit, 1, 500, 100),
+        opening: bounded(opening, 0, 100, 0),
       })
     },
 

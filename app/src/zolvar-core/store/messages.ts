@@ -71,6 +71,8 @@ export function createMessages({ db, sessions, archives, memories }: MessagesDep
   const markUsed = prepareWrite('UPDATE sessions SET updatedAt = ?1 WHERE id = ?2 AND updatedAt < ?1')
   const undescribed = prepare('SELECT 1 FROM sessions WHERE id = ? AND firstUserMessageId IS NULL')
   const newest = prepare<MessageRow>(`SELECT ${COLUMNS} FROM messages WHERE sessionId = ? ORDER BY id DESC LIMIT ?`)
+  const first = prepare<MessageRow>(`
+    SELECT ${COLUMNS} FROM messages WHERE sessionId = ? AND id < ? ORDER BY id LIMIT ?`)
   const older = prepare<MessageRow>(`
     SELECT ${COLUMNS} FROM messages WHERE sessionId = ? AND id < ? ORDER BY id DESC LIMIT ?`)
   const after = prepare<MessageRow>(`SELECT ${COLUMNS} FROM messages WHERE id > ? ORDER BY id LIMIT ?`)
@@ -87,6 +89,9 @@ export function createMessages({ db, sessions, archives, memories }: MessagesDep
       AND (:project IS NULL OR s.projectPath = :project)
     ORDER BY t.rowid DESC LIMIT ${LITERAL_CANDIDATES_MAX}`)
 
+  const withOpening = (sessionId: string, rows: MessageRow[], opening: number) =>
+    rows[0] && opening > 0 ? [...first.all(sessionId, rows[0].id, opening), ...rows] : rows
+
   return {
     /** The message is on record when this returns. */
     append({ sessionId, role, content, reasoning }: CoreParams<'memory.message_append'>): number {
@@ -99,11 +104,12 @@ export function createMessages({ db, sessions, archives, memories }: MessagesDep
       })
     },
 
-    /** The newest ones, oldest first. */
-    recent: (sessionId: string, limit: number): MessageRow[] => newest.all(sessionId, limit).reverse(),
-    /** The nearest ones before a message, oldest first. */
-    older: (sessionId: string, beforeId: number, limit: number): MessageRow[] =>
-      older.all(sessionId, beforeId, limit).reverse(),
+    /** The newest ones, oldest first; in front of them so many with which the conversation began. */
+    recent: (sessionId: string, limit: number, opening = 0): MessageRow[] =>
+      withOpening(sessionId, newest.all(sessionId, limit).reverse(), opening),
+    /** The nearest ones before a message, likewise. */
+    older: (sessionId: string, beforeId: number, limit: number, opening = 0): MessageRow[] =>
+      withOpening(sessionId, older.all(sessionId, beforeId, limit).reverse(), opening),
     after: (afterId: number, limit: number): MessageRow[] => after.all(afterId, limit),
 
     /**

@@ -140,9 +140,10 @@ export function createStoreMethods({ getStore, embed, embeddingModel, log }: Sto
     'memory.session_goal_put': (params) => done(() => getStore().sessions.putGoal(params)),
 
     'memory.message_append': (params) => ({ localMsgId: getStore().messages.append(params) }),
-    'memory.messages_recent': ({ sessionId, limit }) => getStore().messages.recent(sessionId, countOf(limit)),
-    'memory.messages_older': ({ sessionId, beforeId, limit }) =>
-      getStore().messages.older(sessionId, beforeId, countOf(limit)),
+    'memory.messages_recent': ({ sessionId, limit, opening }) =>
+      getStore().messages.recent(sessionId, countOf(limit), opening),
+    'memory.messages_older': ({ sessionId, beforeId, limit, opening }) =>
+      getStore().messages.older(sessionId, beforeId, countOf(limit), opening),
     'memory.messages_delete_turn': ({ sessionId, messageId = [], removeCount }) => ({
       deleted: getStore().messages.removeTurn(sessionId, requireList(messageId, 'messageId'), countOf(removeCount, 0)),
     }),

@@ -61,13 +61,22 @@ test('the part that stays never begins with tool results', () => {
 })
 
 test.each([
-  [2, 800],
-  [40, 300],
-  [100, 160],
-])('of %d older messages each leaves %d characters', (older, chars) => {
-  const messages = [...Array.from({ length: older }, () => user('x'.repeat(2000))), user('task')]
-  const content = foldOlderCompletionMessages(messages, {}, { recentTurns: 1 })[0]!.content as string
-  expect(content.split('\n')[3]).toBe(`[user] ${'x'.repeat(chars - 1)}…`)
+  [1, 800],
+  [40, 205],
+  [100, 80],
+])('of %d older exchanges the first question stays, and of each answer %d characters', (exchanges, chars) => {
+  const rules = `Never translate names. ${'And another rule. '.repeat(100)}Use single quotes.`
+  const talk = Array.from({ length: exchanges }, () => [assistant('x'.repeat(2000)), user('the next scene, please')])
+  const messages = [user(rules), ...talk.flat(), user('task')]
+  const lines = (foldOlderCompletionMessages(messages, {}, { recentTurns: 1 })[0]!.content as string)
+    .split('\n')
+    .slice(3)
+  expect(lines.slice(0, 3)).toEqual([
+    `[user] ${rules}`,
+    `[assistant] ${'x'.repeat(chars - 1)}…`,
+    `[user] the next scene, please`,
+  ])
+  expect(lines.join('').length).toBeLessThan(12_000)
 })
 
 test('history beyond its budget is folded, not dropped, and of too many lines the middle goes', () => {

@@ -89,7 +89,7 @@ test('a turn without a window reads its history from the ledger', async () => {
     { role: 'user', content: '', created_at: 2 },
     { role: 'assistant', content: 'a', created_at: 3 },
   ])
-  expect(asked).toEqual(['memory.messages_recent', { sessionId: 's', limit: 120 }])
+  expect(asked).toEqual(['memory.messages_recent', { sessionId: 's', limit: 120, opening: 20 }])
 })
 
 test('the recent dialogue holds the last eight rows before the message being sent', () => {

@@ -30,7 +30,7 @@ test('parameters reach the core bounded, in their one form, and without what nob
     ['memory.sessions_list', { limit: 0 }, ['memory.sessions_list', { limit: 40, archived: false }]],
     ['memory.sessions_list', { limit: 1000, archived: 1 }, ['memory.sessions_list', { limit: 100, archived: true }]],
     ['memory.sessions_list', { limit: -5 }, ['memory.sessions_list', { limit: 1, archived: false }]],
-    ['memory.messages_recent', {}, ['memory.messages_recent', { sessionId: '', limit: 50 }]],
+    ['memory.messages_recent', {}, ['memory.messages_recent', { sessionId: '', limit: 50, opening: 0 }]],
     ['memory.session_archive', { sessionId: 's' }, ['memory.session_archive', { sessionId: 's', archived: true }]],
     [
       'memory.session_create',

@@ -166,7 +166,7 @@ test('two sessions run at once, each with its own answer and draft', async () =>
 test('a long session is paged back to its start, and of quick switches the last one wins', async () => {
   const { page, model } = await startDesktop([{ text: 'The very first.' }])
   await started(page)
-  const long = await seedSession(page, 'long', { turns: 40 })
+  const long = await seedSession(page, 'long', { turns: 80 })
   const other = await seedSession(page, 'other')
   const short = await seedSession(page, 'short')
   await reload(page)
@@ -174,14 +174,14 @@ test('a long session is paged back to its start, and of quick switches the last 
 
   await page.evaluate(`for (const id of ${JSON.stringify([other, short, long])})
     document.querySelector('[data-session-id="' + id + '"] .history-item-main').click()`)
-  await until(async () => (await questions(page)).join()).toMatch(/^long q25,.*,long q40$/)
+  await until(async () => (await questions(page)).join()).toMatch(/^long q65,.*,long q80$/)
 
   await page.locator('#chat-list').hover()
   await until(async () => {
     await page.mouse.wheel(0, -5000)
     return page.innerText('.chat-history-edge')
   }).toBe('已到会话开头')
-  expect(await questions(page)).toEqual(Array.from({ length: 40 }, (_, at) => `long q${at + 1}`))
+  expect(await questions(page)).toEqual(Array.from({ length: 80 }, (_, at) => `long q${at + 1}`))
 
   await view(page, short)
   await view(page, long)

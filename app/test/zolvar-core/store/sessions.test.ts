@@ -58,6 +58,13 @@ test('messages come in pages, oldest first, and sessions by their last use', asy
   expect(recent.map(({ content }) => content)).toEqual(['4', '5'])
   const older = await call('memory.messages_older', { sessionId, beforeId: recent[0]!.id, limit: 5 })
   expect(older.map(({ content }) => content)).toEqual(['0', '2'])
+  const texts = async (limit: number, opening: number) =>
+    (await call('memory.messages_recent', { sessionId, limit, opening })).map(({ content }) => content).join('')
+  expect([await texts(1, 2), await texts(3, 2), await texts(9, 2)], 'with how it began').toEqual([
+    '025',
+    '0245',
+    '0245',
+  ])
 
   const listed = async (archived: boolean) =>
     (await call('memory.sessions_list', { archived })).map(({ id }) => (id === other.id ? 'other' : 'first'))

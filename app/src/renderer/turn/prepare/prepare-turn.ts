@@ -5,6 +5,7 @@ import { extractPathHintsFromText, textHasCodebaseMention } from '../../../agent
 import {
   buildSessionChatHistoryFromMessages,
   HISTORY_MESSAGES_MAX,
+  HISTORY_OPENING_MESSAGES,
   type PreparedTask,
 } from '../../../agent/context/session-transcript.ts'
 import {
@@ -113,10 +114,15 @@ export async function prepareTurn(
 /** The view may hold only the end of the conversation, and what the user has paged to must not matter to the model. */
 async function withEarlierMessages(sessionId: string, shown: SentUserTurn['historyMessages']) {
   const [first] = shown
-  const limit = HISTORY_MESSAGES_MAX - shown.length
-  if (!first?.id || limit <= 0 || !getSessionCacheHasMore(sessionId)) return shown
+  if (!first?.id || !getSessionCacheHasMore(sessionId)) return shown
+  const limit = Math.max(1, HISTORY_MESSAGES_MAX - shown.length)
   try {
-    const earlier = await gatewayCall('memory.messages_older', { sessionId, beforeId: first.id, limit })
+    const earlier = await gatewayCall('memory.messages_older', {
+      sessionId,
+      beforeId: first.id,
+      limit,
+      opening: HISTORY_OPENING_MESSAGES,
+    })
     return [...gatewayRowsToMessages(earlier), ...shown]
   } catch (error) {
     console.warn('earlier messages not read', error) // the turn goes on with what is shown
