@@ -116,6 +116,19 @@ export function createPeerCoordinator(deps: PeerCoordinatorDeps) {
     }
   }
 
+  /** Two computers with one identity would never see each other, and get each other's letters. */
+  function onTwin(hostname: string) {
+    try {
+      if (!store.leaveIdentityTo(hostname)) return
+      log(
+        `peer identity is that of ${hostname}, from which the data directory was copied: this computer has one of its own now`,
+      )
+      discovery?.poke()
+    } catch (error) {
+      log(`peer identity could not be renewed: ${messageOf(error)}`)
+    }
+  }
+
   function beginDiscovery() {
     const { peerDiscoveryPort, peerDiscoveryIntervalMs, peerPresenceTtlMs } = limits()
     discovery?.stop()
@@ -127,6 +140,7 @@ export function createPeerCoordinator(deps: PeerCoordinatorDeps) {
       ttlMs: peerPresenceTtlMs,
       staticPeers: store.staticPeers(),
       onChange: (change) => emit({ kind: 'peers-changed', peers: peers(), ...change }),
+      onTwin,
       log,
     })
     discovery.start()

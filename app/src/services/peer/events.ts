@@ -18,7 +18,7 @@ export interface PendingTrustItem {
   at: number
 }
 
-export interface PeerStatus extends Omit<PeerIdentity, 'createdAt'>, PeerSettings, PeerBindings {
+export interface PeerStatus extends Omit<PeerIdentity, 'createdAt' | 'madeOn'>, PeerSettings, PeerBindings {
   /** Whether it runs now, whatever is stored. */
   enabled: boolean
   /** 0 when none is bound. */

@@ -2,6 +2,7 @@
 
 import { randomBytes } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { hostname } from 'node:os'
 import { join } from 'node:path'
 import { atomicWriteFileSync } from '../../foundation/base/atomic-file.ts'
 import { DAY_MS } from '../../foundation/base/durations.ts'
@@ -54,6 +55,8 @@ export interface HeldLetter {
 
 export interface PeerIdentity extends PeerIdentityFrame {
   createdAt: number
+  /** The computer that it was made for; empty for one of an earlier version. */
+  madeOn: string
 }
 
 export type TrustStatus = 'allow' | 'deny'
@@ -103,11 +106,13 @@ function defaultName() {
 
 function identityFrom(stored: Record<string, unknown>): PeerIdentity {
   const storedId = trimmed(stored.peerId)
+  const isKnown = /^peer_[0-9a-f]{16,64}$/.test(storedId)
   return {
-    peerId: /^peer_[0-9a-f]{16,64}$/.test(storedId) ? storedId : `peer_${randomBytes(9).toString('hex')}`,
+    peerId: isKnown ? storedId : `peer_${randomBytes(9).toString('hex')}`,
     name: nameOf(stored.name) || defaultName(),
     role: roleOf(stored.role),
     createdAt: timeOf(stored.createdAt) || Date.now(),
+    madeOn: isKnown ? trimmed(stored.madeOn) : hostname(),
   }
 }
 
@@ -189,16 +194,18 @@ export function createPeerStore(userDataPath: string, log: (line: string) => voi
     }
   }
 
+  const keyFile = join(userDataPath, PEER_KEY_FILE)
+  let sealer = readSealer()
+
   function readSealer(): Sealer | undefined {
-    const file = join(userDataPath, PEER_KEY_FILE)
     try {
       mkdirSync(userDataPath, { recursive: true })
-      if (!existsSync(file)) writeFileSync(file, newPrivateKey(), { flag: 'wx', mode: 0o600 })
+      if (!existsSync(keyFile)) writeFileSync(keyFile, newPrivateKey(), { flag: 'wx', mode: 0o600 })
     } catch {
       // another program was faster, or the reading fails too
     }
     try {
-      return createSealer(readFileSync(file, 'utf8'))
+      return createSealer(readFileSync(keyFile, 'utf8'))
     } catch (error) {
       log(`peer store has no key: ${messageOf(error)}`)
     }
@@ -216,6 +223,24 @@ export function createPeerStore(userDataPath: string, log: (line: string) => voi
       .flatMap(roomFrom)
       .sort((a, b) => b.createdAt - a.createdAt),
   )
+
+  /**
+   * Another computer shows this one's identity: the data directory has been copied. The one that it was made for keeps it.
+   * Answers whether this one has another identity now.
+   */
+  function leaveIdentityTo(otherHost: string) {
+    const isOurs = identity.madeOn ? identity.madeOn === hostname() : hostname() < otherHost
+    if (isOurs) return false
+    const stored = identityFrom(read('identity'))
+    if (stored.peerId === identity.peerId) {
+      atomicWriteFileSync(keyFile, newPrivateKey(), { mode: 0o600 })
+      const name = nameOf(process.env['ZOLVAR_PEER_NAME']) || nameOf(hostname()) || identity.name
+      const { peerId, madeOn } = identityFrom({})
+      changeIdentity({ peerId, madeOn, name, createdAt: Date.now() })
+    } else identity = stored // another program on this data directory was faster
+    sealer = readSealer()
+    return true
+  }
 
   function changeIdentity(change: Partial<PeerIdentity>) {
     identity = { ...identity, ...change }
@@ -311,7 +336,10 @@ export function createPeerStore(userDataPath: string, log: (line: string) => voi
     trustEntries: () => [...trust.get()].map(([peerId, entry]) => ({ peerId, ...entry })).sort((a, b) => b.at - a.at),
     trustStatus: (peerId: string) => trust.get().get(peerId)?.status ?? ('' as const),
     setTrust,
-    sealer: readSealer(),
+    get sealer() {
+      return sealer
+    },
+    leaveIdentityTo,
     knownKey: (peerId: string) => trust.get().get(peerId)?.key ?? '',
     learnKey,
     /** Of the linked sessions, the chat sessions are those that exist for a peer's sake. */

@@ -2,7 +2,7 @@
 
 import { execFile, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { readFileSync } from 'node:fs'
+import { cpSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { expect, onTestFinished, test } from 'vitest'
@@ -24,7 +24,7 @@ const idOf = (name: string) => `peer_${Buffer.from(name).toString('hex').padEnd(
 function makePeer({ userData }: DesktopUser, name: string, allows: string[] = []) {
   const write = (file: string, content: object) => writeJsonFile(join(userData, 'peer', file), content)
   write('settings.json', {})
-  write('identity.json', { peerId: idOf(name), name, role: name === 'bob' ? '<b>前端</b>' : '' })
+  write('identity.json', { peerId: idOf(name), name, madeOn: name, role: name === 'bob' ? '<b>前端</b>' : '' })
   write('trusted-peers.json', Object.fromEntries(allows.map((other) => [idOf(other), { status: 'allow' }])))
 }
 
@@ -48,16 +48,20 @@ async function startLan() {
   return lan
 }
 
-async function startServer(lan: Lan, name: string, allows: string[]) {
+/** Given the data of another one, it is a second computer to which that was copied. */
+async function startServer(lan: Lan, name: string, allows: string[], copied?: DesktopUser) {
   const [host, model] = await Promise.all([lan.addHost(), startModelService(echo(name))])
   onTestFinished(model.close)
   await host.bringIn(Number(new URL(model.baseUrl).port))
   const user = createDesktopUser(tempDir())
+  if (copied) cpSync(copied.userData, user.userData, { recursive: true })
   user.configureModel(model.baseUrl)
-  makePeer(user, name, allows)
+  if (!copied) makePeer(user, name, allows)
 
   async function start() {
-    const command = [...host.launcher.slice(1), process.execPath, join(APP_ROOT, 'src/headless/main.ts'), 'serve']
+    const named = ['unshare', '--uts', 'sh', '-c', 'hostname "$0" && exec "$@"', name]
+    const program = [process.execPath, join(APP_ROOT, 'src/headless/main.ts'), 'serve']
+    const command = [...host.launcher.slice(1), ...named, ...program]
     const env = { PATH: process.env.PATH, HOME: user.home, ZOLVAR_USER_DATA: user.userData }
     const child = spawn('nsenter', command, { env, stdio: ['ignore', 'ignore', 'pipe'] })
     const ended = once(child, 'exit')
@@ -67,7 +71,7 @@ async function startServer(lan: Lan, name: string, allows: string[]) {
     child.stderr.on('data', (bytes) => {
       log += bytes
     })
-    await expect.poll(() => log).toContain(`内网 agent 互通已启动: ${name} @ :17350`)
+    await expect.poll(() => log).toContain('内网 agent 互通已启动')
     return { pid: child.pid, end }
   }
   return { host, model, user, start, process: await start() }
@@ -203,6 +207,22 @@ test('three agents find each other, talk, lease and meet in a room; one is kille
   await send(app.page, 'say local')
   await answered(app.page, 'ann answers local')
   expect((await questions(app.page)).join()).toContain('bob answers back')
+})
+
+test('a computer to which the data of another one was copied is a peer of its own', async () => {
+  const lan = await startLan()
+  const tower = await startServer(lan, 'tower', [])
+  const identityOf = ({ user }: typeof tower) =>
+    JSON.parse(readFileSync(join(user.userData, 'peer', 'identity.json'), 'utf8'))
+  const keyOf = ({ user }: typeof tower) => readFileSync(join(user.userData, 'peer-identity.key'), 'utf8')
+  const before = identityOf(tower)
+  const laptop = await startServer(lan, 'laptop', [], tower.user)
+  await until(() => identityOf(laptop)).toMatchObject({ name: 'laptop', madeOn: 'laptop' })
+  expect(identityOf(laptop).peerId).not.toBe(before.peerId)
+  await until(() => keyOf(laptop)).not.toBe(keyOf(tower))
+  const info = await fetch(`http://127.0.0.1:${await laptop.host.bringOut(17350)}/api/peer/info`)
+  expect(await info.json()).toMatchObject({ peerId: identityOf(laptop).peerId })
+  expect(identityOf(tower)).toEqual(before)
 })
 
 test('garbage, floods and huge frames reach no model, and leave the process alive and its memory level', async () => {

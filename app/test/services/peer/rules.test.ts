@@ -105,6 +105,7 @@ test('discovery answers announcements once, and forgets who falls silent', async
     ttlMs: 3000,
     staticPeers: [{ host: 'h', port: 2, name: '' }],
     onChange: (change) => changes.push(change),
+    onTwin() {},
     log() {},
   })
   discovery.start()
