@@ -15,7 +15,7 @@ export type GoalContinuation = { cont: true; stop: null; delayMs: number } | { c
 export const factsForCheck = (evidence: readonly GoalEvidence[], check: GoalCheck) =>
   evidence.filter(({ command }) => command === check.command)
 
-const latestFactFor = (evidence: readonly GoalEvidence[], check: GoalCheck) =>
+export const latestFactFor = (evidence: readonly GoalEvidence[], check: GoalCheck) =>
   factsForCheck(evidence, check).at(-1) ?? null
 
 export function goalCheckProgress({ goal: { checks }, evidence }: GoalHolder) {

@@ -15,6 +15,7 @@ import {
   pushEvidence,
   recordClaim,
 } from '../goals/goal-record.ts'
+import { takeLateWriteReason } from '../goals/late-writes.ts'
 import { isActiveGoal, loadGoal, normalizeSessionGoal, patchGoal, type SessionGoal } from '../goals/session-goal.ts'
 import type { ToolCallContext } from '../tool-calls/tool-call.ts'
 import type { MainToolDeps, MainToolHandler, MainToolHandlers } from './main-tool.ts'
@@ -134,9 +135,11 @@ function completionNotes(undoneTodos: string[]) {
   }
 }
 
-const finishGoal: TargetTool = async ({ holder, update }, _gateway, args) => {
+const finishGoal: TargetTool = async ({ holder, update }, _gateway, args, { sessionId = '' }) => {
   const outcome = trimmed(args.outcome) === 'blocked' ? 'blocked' : 'complete'
-  const { accept: accepted, facts, reason } = judgeGoalFinish(holder, outcome)
+  const { accept, facts, reason: missing } = judgeGoalFinish(holder, outcome)
+  const reason = accept && outcome === 'complete' ? takeLateWriteReason(sessionId, holder) : missing
+  const accepted = !reason
   await update((now) => recordClaim(now, { outcome, accepted, note: textOf(args.note) }))
   const answer = { ok: true, accepted, outcome, facts }
   if (!accepted)

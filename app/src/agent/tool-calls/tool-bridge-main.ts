@@ -2,7 +2,7 @@
 // runs the tool. Each run builds a bridge of its own.
 
 import { resolve } from 'node:path'
-import { isRecord, listOf, trimmed } from '../../foundation/base/unknown-value.ts'
+import { isRecord, listOf, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import { ensureRunAbortController, runForCall } from '../../foundation/core-client/run-cancel.ts'
 import type { RequestingPage } from '../../foundation/llm/llm-ipc.ts'
@@ -11,6 +11,7 @@ import { getAgentLimit, getAgentLimits } from '../../foundation/settings/agent-l
 import { isMcpServerToolName } from '../../services/mcp/tool-name.ts'
 import { factsOf } from '../catalog/tool-catalog.ts'
 import { isMutatingAgentTool, type ToolArgs } from '../catalog/tool-names.ts'
+import { noteFileWrite } from '../goals/late-writes.ts'
 import type { ToolGateway, ToolServices } from '../main-tools/main-tool.ts'
 import { refusal } from '../main-tools/refusal.ts'
 import { createMainToolHandlers } from '../main-tools/registry.ts'
@@ -89,6 +90,12 @@ export function createMainToolBridge({ gateway, windowPage = null, userDataPath,
       harness,
       permissions: gateway.getPermissions(),
       extraAfterHooks: [
+        rewriting('note-file-write', ({ name, args, result }) => {
+          const { writes } = factsOf(name)
+          if (writes && isRecord(result) && result.ok !== false)
+            noteFileWrite(ctx.sessionId ?? '', textOf(args[writes]))
+          return result
+        }),
         rewriting('absorb-mcp-vision', ({ result, name }) => absorbMcpVision(result, name, vision)),
         rewriting('record-browser-screenshot', ({ result, name }) => absorbScreenshot(result, name, vision)),
         rewriting('sanitize-result', ({ result, name }) => sanitizeToolResultForApi(name, result)),

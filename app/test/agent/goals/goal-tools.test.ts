@@ -8,6 +8,7 @@ import { loadGoal, pauseGoal } from '../../../src/agent/goals/session-goal.ts'
 import { createMainToolHandlers } from '../../../src/agent/main-tools/registry.ts'
 import { type PlanRecord, zonedTimeText } from '../../../src/agent/plans/plan-record.ts'
 import { createPlanSessions } from '../../../src/agent/plans/plan-session.ts'
+import { createMainToolBridge } from '../../../src/agent/tool-calls/tool-bridge-main.ts'
 import { zolvarDefaultWorkspaceDir } from '../../../src/foundation/home/agent-home.ts'
 import { AGENT_LIMITS_DEFAULTS, saveAgentLimitsToDisk } from '../../../src/foundation/settings/agent-limits.ts'
 import { bootHeadless } from '../../../src/headless/boot.ts'
@@ -34,7 +35,9 @@ async function startSession() {
     >
   const { plansStore } = boot.plans!
   const sessions = createPlanSessions({ gateway, plansStore, warn: log.warn })
-  return { gateway, plansStore, sessions, sessionId, workspacePath, call }
+  const bridge = createMainToolBridge({ ...boot.toolServices, gateway, userDataPath: userData })
+  const callAsAgent = (name: string, args = {}) => bridge.executeAgentTool(name, args, { sessionId, workspacePath })
+  return { gateway, plansStore, sessions, sessionId, workspacePath, call, callAsAgent }
 }
 
 test('a goal finishes only on passed runs of the commands that it now declares', async () => {
@@ -78,6 +81,24 @@ test('a goal finishes only on passed runs of the commands that it now declares',
   await gateway.invokeRpc('memory.message_append', { sessionId, role: 'user', content: 'and now?' })
   expect(await view()).toMatchObject({ superseded: true })
   expect(await call('goal_start', { objective: 'next' })).toMatchObject({ replaced: { outcome: 'complete' } })
+})
+
+test('a check that passed before the last edit finishes no goal, unless the agent insists', async () => {
+  const { callAsAgent } = await startSession()
+  const finish = () => callAsAgent('goal_finish', { outcome: 'complete' })
+  const write = (filePath: string, content: string) => callAsAgent('fs_write_file', { filePath, content })
+  await write('a.txt', 'good')
+  await callAsAgent('goal_start', { objective: 'good', checks: [{ id: 'a', command: 'grep -q good a.txt' }] })
+  expect(await callAsAgent('goal_check', { check_id: 'a' })).toMatchObject({ passed: true })
+  await write('a.txt', 'bad')
+  await callAsAgent('goal_check', { command: 'true' })
+  expect(await finish()).toMatchObject({ accepted: false, reason: expect.stringContaining('a.txt') })
+  expect(await callAsAgent('goal_check', { check_id: 'a' })).toMatchObject({ passed: false })
+  await write('a.txt', 'good')
+  expect(await callAsAgent('goal_check', { check_id: 'a' })).toMatchObject({ passed: true })
+  await write('notes.md', 'done')
+  expect(await finish()).toMatchObject({ accepted: false })
+  expect(await finish()).toMatchObject({ accepted: true })
 })
 
 test('a goal with more checks than facts are kept for finishes all the same', async () => {
