@@ -6,6 +6,7 @@ import { codedError } from '../../foundation/base/coded-error.ts'
 import { textOf } from '../../foundation/base/unknown-value.ts'
 import { ABSOLUTE_READ_MAX_BYTES } from '../../foundation/settings/read-limits.ts'
 import { findCommonLines } from './common-lines.ts'
+import { foldLine, keepOwnCharacters } from './own-characters.ts'
 
 export interface EditItem {
   oldText: string
@@ -170,7 +171,16 @@ function applyFileEdits(text: string, edits: readonly EditItem[]): EditedText | 
           occurrences: found.length,
         },
       )
-    for (const [start, end] of found) spans.push({ start, end, oldText, newText })
+    for (const [start, end] of found) {
+      const own = source.slice(start, end)
+      const isExact = own === oldText
+      spans.push({
+        start,
+        end,
+        oldText: own,
+        newText: isExact ? newText : keepOwnCharacters(own, oldText, toLf(newText)),
+      })
+    }
   }
 
   spans.sort((a, b) => a.start - b.start || a.end - b.end)
@@ -323,16 +333,6 @@ function createFuzzyFinder(source: string) {
 
 function normalizeForFuzzyMatch(text: string): string {
   return text.split('\n').map(foldLine).join('\n')
-}
-
-function foldLine(line: string): string {
-  return line
-    .normalize('NFKC')
-    .trimEnd()
-    .replace(/[\u2018-\u201B]/g, "'")
-    .replace(/[\u201C-\u201F]/g, '"')
-    .replace(/[\u2010-\u2015\u2212]/g, '-')
-    .replace(/[\u00A0\u2002-\u200A\u202F\u205F\u3000]/g, ' ')
 }
 
 // ---- Editing a file --------------------------------------------------------------------------------------------

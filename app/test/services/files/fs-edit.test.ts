@@ -31,6 +31,21 @@ test.each([
     { oldString: 'say("it\'s") - ok', newString: 'x' },
     'x\nend',
   ],
+  [
+    'one word of a printed paragraph, whose quotes, dashes and blanks stay',
+    '“Going?” asked Martha\u00A0– softly. “Home,” he said… “It’s late.”  \r\nend',
+    {
+      oldString: '"Going?" asked Martha - softly. "Home," he said... "It\'s late."',
+      newString: '"Going?" asked Martha - quietly. "To the harbour," he said... "It\'s "very" late."',
+    },
+    '“Going?” asked Martha\u00A0– quietly. “To the harbour,” he said… “It’s "very" late.”  \r\nend',
+  ],
+  [
+    'one character of a Chinese paragraph',
+    '　　“去哪儿？”她问——声音很轻，“回家。”',
+    { oldString: '  "去哪儿?"她问——声音很轻,"回家。"', newString: '  "去哪儿?"她问——声音很低,"先回家。"' },
+    '　　“去哪儿？”她问——声音很低，“先回家。”',
+  ],
   ['folded lines in one block', 'a \nb\t\nc', { oldString: 'a\nb', newString: 'x' }, 'x\nc'],
 ])('%s', (_, text, args, expected) => {
   expect(applyEditFromArgs(text, args)).toMatchObject({ ok: true, text: expected })
