@@ -241,6 +241,24 @@ export async function grepWorkspace(
   return withRegexHint(withIgnoredHint(explained, ignored), byRegex)
 }
 
+/** Absolute paths. None where ripgrep is missing. */
+export async function findFilesWithWord(root: string, word: string, glob: string): Promise<string[]> {
+  const files: string[] = []
+  const args = [
+    '--files-with-matches',
+    '--no-config',
+    '--max-filesize=1M',
+    '-F',
+    '-w',
+    ...rgFileArgs(glob, excludedFolders('')),
+  ]
+  await spawnRg([...args, '--', word, '.'], root, {
+    timeoutMs: RG_HINT_TIMEOUT_MS,
+    onLine: (line) => line.trim() && files.push(path.resolve(root, line.trim())),
+  })
+  return files.sort(comparePaths)
+}
+
 export async function globWorkspace(root: string, options: GlobOptions): Promise<GlobResult> {
   const base = path.resolve(root)
   const pattern = globBelow(base, String(options.pattern ?? ''))

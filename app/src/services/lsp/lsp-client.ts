@@ -6,15 +6,19 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { plainTextOrEmpty } from '../../foundation/base/plain-file.ts'
 import { fieldsOf, listOf, textOf } from '../../foundation/base/unknown-value.ts'
 import { LONGEST_TIMER_MS, withTimeout } from '../../foundation/base/with-timeout.ts'
+import { findFilesWithWord } from '../files/search.ts'
+import { identifierAt, lineOf } from '../files/symbol-text.ts'
 import { type LspDiagnostic, missesPackage } from './diagnostic.ts'
 import {
   buildInitializeOptions,
   findPythonTool,
   type LspServerSpec,
+  languageOfPath,
   pythonAnalysisSettings,
   type ServerKey,
 } from './language-registry.ts'
 import { fileKey } from './paths.ts'
+import { findProjectRoot, isSetUpFor } from './project-roots.ts'
 import { fileUriFromAbs, normalizeDiagnostic, pathOfUri } from './protocol.ts'
 import { connectToServer, type ServerConnection } from './server-connection.ts'
 
@@ -30,6 +34,9 @@ const CONFIGURATION_MAX_MS = 2000
 const MAX_CALL_HIERARCHY_ITEMS = 4
 /** These need all files of the project. */
 const ACROSS_FILES = ['references', 'implementation', 'prepareCallHierarchy']
+const TYPESCRIPT_FILES = '*.{ts,tsx,mts,cts,js,jsx,mjs,cjs}'
+/** Each may take the server seconds and much memory. */
+const MAX_PROJECTS_TO_OPEN = 10
 const LOG_LINES_PER_MINUTE = 200
 
 /** "Created" makes a server look for imports anew, so it is also said of a file that it has not heard of. */
@@ -423,7 +430,34 @@ export class LspClient {
     return server.request(`textDocument/${name}`, { textDocument, ...params }, request.timeoutMs, `${name} timeout`)
   }
 
-  private askAt(name: string, request: PositionRequest, params?: object) {
+  /**
+   * The TypeScript server knows only projects of which a file is open: without the others it would say that nobody uses
+   * a symbol which the next package of the repository imports.
+   */
+  private async openProjectsThatName({ absPath, text, line, character, timeoutMs }: PositionRequest) {
+    const word = identifierAt(lineOf(text, line), character)
+    if (this.serverKey !== 'typescript' || !word) return
+    const server = await this.ensureInitialized()
+    const projectOf = (path: string) => {
+      const root = findProjectRoot(path, this.workspaceRoot, 'typescript')
+      return isSetUpFor('tsc', root) ? root : path
+    }
+    const kept = [...this.openDocuments.values()].filter(({ isKept }) => isKept)
+    const open = new Set([absPath, ...kept.map((document) => document.absPath)].map(projectOf))
+    const missing = new Map<string, string>()
+    for (const path of await findFilesWithWord(this.workspaceRoot, word, TYPESCRIPT_FILES)) {
+      const project = projectOf(path)
+      if (!open.has(project) && !missing.has(project)) missing.set(project, path)
+      if (missing.size === MAX_PROJECTS_TO_OPEN) break
+    }
+    for (const path of missing.values()) {
+      const { languageId } = languageOfPath(path)!
+      this.sendDocument(server, { absPath: path, languageId, text: plainTextOrEmpty(path), timeoutMs }, true)
+    }
+  }
+
+  private async askAt(name: string, request: PositionRequest, params?: object) {
+    if (ACROSS_FILES.includes(name)) await this.openProjectsThatName(request)
     const position = { line: Math.max(0, request.line - 1), character: Math.max(0, request.character) }
     return this.ask(name, request, { position, ...params })
   }

@@ -41,3 +41,24 @@ test.for([
     await waitFor(async () => expect(await findReferences('lib', 1)).toEqual(now))
   },
 )
+
+test('references include the packages of a repository that nobody has opened yet', async () => {
+  const [root, userDataPath] = [tempDir(), tempDir()]
+  useLanguageServers(userDataPath)
+  const clients = createClientPool({ userDataPath, log() {} })
+  onTestFinished(clients.shutdown)
+  const use = "import { area } from '../lib/index'\narea()\n"
+  writeFiles(root, {
+    'lib/tsconfig.json': '{}',
+    'lib/index.ts': 'export function area() {}\n',
+    'app/tsconfig.json': '{}',
+    'app/main.ts': use,
+    'app/more.ts': use,
+    'scripts/tool.js': use,
+    'other/area.ts': 'const area = 1\n',
+  })
+  const query = { operation: 'findReferences', workspaceRoot: root, absPath: join(root, 'lib/index.ts'), line: 1 }
+  const answer = await queryLspPosition(query, clients)
+  const files = answer.ok && answer.kind === 'locations' ? answer.locations.map(({ path }) => path) : []
+  expect(new Set(files)).toEqual(new Set(['lib/index.ts', 'app/main.ts', 'app/more.ts', 'scripts/tool.js']))
+})
