@@ -31,6 +31,7 @@ import { withoutSecrets } from '../../foundation/messages/secret-arguments.ts'
 import { type AgentLoopSpec, getAgentLimits } from '../../foundation/settings/agent-limits.ts'
 import type { FoldSpec } from '../../foundation/settings/input-budget.ts'
 import type { ModelSettingsInput } from '../../foundation/settings/model-api-config.ts'
+import { noteShownToAgent } from '../../services/files/seen-parts.ts'
 import { extractToolCallsFromContent, stripToolCallMarkup } from '../catalog/tool-call-fallback.ts'
 import { isMutatingAgentTool, normalizeAgentToolName } from '../catalog/tool-names.ts'
 import type { LoopCompactionHandler } from '../context/compaction-loop.ts'
@@ -384,7 +385,9 @@ async function runTools(run: Run, delegates: LoopDelegate[]): Promise<ToolResult
     emit(...event)
   }
   const rows = await runForAnswer(() => executeDelegateBatch(delegates, delegateTool, onPhase, runId, options.signal))
-  return capDelegateResults(rows, getAgentLimits(options.userData, options.contextTierId).toolResultMaxJson)
+  const shownRows = capDelegateResults(rows, getAgentLimits(options.userData, options.contextTierId).toolResultMaxJson)
+  for (const { result } of shownRows) noteShownToAgent(run.sessionId ?? '', runId, result)
+  return shownRows
 }
 
 function writeMissingAnswer({ options, transport, model, emit }: Run, done: LoopResult): Promise<LoopResult> {

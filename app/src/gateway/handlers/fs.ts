@@ -39,6 +39,7 @@ import type {
   RemoteFs,
   RemoteWriteResult,
 } from '../../services/files/remote-fs.ts'
+import { assertSeenToItsEnd } from '../../services/files/seen-parts.ts'
 import {
   assertUserTextSeen,
   noteSeenByAgent,
@@ -225,6 +226,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
       assertUserTextKept(key, path, params, state)
       const before = await contentBefore(params, () => readHere(path))
       if (encoding !== 'base64' && !isCallByUser()) assertTextWasReadable(before, data, path)
+      assertNoneUnread(path, params, before)
       if (!before) await mkdir(dirname(path), { recursive: true })
       const place = await deps.locateUndoWrite(params, path, false)
       await replaceFileContent(path, decodeWriteData(data, encoding), params.stateRead ?? state)
@@ -266,6 +268,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
         const stateBefore = textBefore ? stateOfText(textBefore) : ''
         assertUserTextKept(key, absPath, params, stateBefore)
         if (isText && !isCallByUser()) assertTextWasReadable(before, data, absPath)
+        assertNoneUnread(absPath, params, before)
         const known = isText ? textBefore : before?.text
         const place = await deps.locateUndoWrite(params, absPath, true)
         const written = await onHost(filePath, remote, () => remote.writeFile(filePath, data, encoding, known))
@@ -299,6 +302,11 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     const isForGood = params.undoSessionId !== undefined && !params.undoTurnId
     if ((since !== undefined || isForGood) && !isEdit(params))
       assertUserTextSeen(key, path, { sessionId: callSession(), since, state })
+  }
+
+  function assertNoneUnread(path: string, params: WriteParams, before: ExactContent | null | undefined) {
+    if (before && params.encoding !== 'base64' && !isCallByUser() && !isEdit(params))
+      assertSeenToItsEnd(callSession(), path)
   }
 
   function noteWritten(key: string, params: WriteParams, after: string, before: string) {

@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { capToolResultValue } from '../../../src/agent/tool-results/tool-result-cap.ts'
 import { parseWorkspaceInput } from '../../../src/foundation/workspace/target.ts'
 import { createAllowedFileRead } from '../../../src/gateway/allowed-file-read.ts'
 import { createCallScope } from '../../../src/gateway/call-scope.ts'
@@ -8,6 +9,7 @@ import type { RpcHandlerDeps } from '../../../src/gateway/handler-deps.ts'
 import { createFsHandlers } from '../../../src/gateway/handlers/fs.ts'
 import { DEFAULTS } from '../../../src/gateway/sandbox/host-permissions.ts'
 import { createPermissionGates } from '../../../src/gateway/sandbox/permission-gates.ts'
+import { noteShownToAgent } from '../../../src/services/files/seen-parts.ts'
 import type { SshSession } from '../../../src/services/ssh/ssh-session-manager.ts'
 import type { UndoWrite } from '../../../src/services/undo/undo-capture.ts'
 import { type HandlerContextFacts, handlerContext } from '../../fixtures/agent/handler-context.ts'
@@ -267,6 +269,29 @@ test.each(places)('what others put into a file since the agent saw it is not rep
   put('a.txt', 'a letter, mended by hand')
   createdAt += 1000
   await expect(write('a letter, and a greeting')).rejects.toMatchObject({ code: 'FILE_CHANGED_SINCE_READ' })
+})
+
+test.each(places)('a file that the agent has read in part is not replaced by that part, %s', async (place) => {
+  const { fs, put, get } = openWorkspace(place)
+  const chapter = Array.from({ length: 1500 }, (_, i) => `第${i}段：大海是灰色的。\n`).join('')
+  const write = (data: string) => fs['fs.write_file']({ filePath: 'ch7.md', data })
+  const readOn = async (runId: string, offset: number) => {
+    const shown = capToolResultValue(await fs['fs.read_file']({ filePath: 'ch7.md', offset })) as {
+      nextOffset?: number
+    }
+    noteShownToAgent('', runId, shown)
+    return shown.nextOffset
+  }
+  put('ch7.md', chapter)
+  const next = await readOn('first', 0)
+  await expect(write('the beginning')).rejects.toMatchObject({ code: 'FILE_SEEN_IN_PART' })
+  expect(get('ch7.md').toString()).toBe(chapter)
+  expect(await write('knowingly')).toMatchObject({ ok: true })
+
+  put('ch7.md', chapter)
+  for (let at: number | undefined = 0; at !== undefined; ) at = await readOn('second', at)
+  await readOn('second', next!)
+  expect(await write('all of it, revised')).toMatchObject({ ok: true })
 })
 
 test.each(places)('where nothing can be taken back, no agent replaces a file unseen, %s', async (place) => {
