@@ -6,6 +6,7 @@ import { isContextOverflowError } from '../../foundation/llm/llm-reconnect-retry
 import { unpackMessageMeta } from '../../foundation/messages/message-meta.ts'
 import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
 import type { GatewayCaller } from '../../gateway/methods.ts'
+import { HISTORY_OPENING_MESSAGES } from '../context/session-transcript.ts'
 import { chatCompletion } from '../run/chat-completion.ts'
 
 const RECENT_MESSAGES = 200
@@ -75,7 +76,11 @@ export async function generateSessionHandoff(
   const sessionId = options.sessionId?.trim()
   if (!sessionId) throw codedError('INVALID_PARAMS', 'sessionId 必填')
   const title = (await gateway.invokeRpc('memory.session_get', { sessionId }))?.title ?? ''
-  const rows = await gateway.invokeRpc('memory.messages_recent', { sessionId, limit: RECENT_MESSAGES })
+  const rows = await gateway.invokeRpc('memory.messages_recent', {
+    sessionId,
+    limit: RECENT_MESSAGES,
+    opening: HISTORY_OPENING_MESSAGES,
+  })
   // Without their envelopes: that of an answer repeats the question, which would take the answer's place.
   const messages = rows.map(({ role, content }) => ({ role, content: unpackMessageMeta(content).content }))
   if (!messages.length) throw codedError('EMPTY_SESSION', '会话没有消息，无交接可生成')

@@ -22,6 +22,7 @@ const STORED_KEYS = {
   language: 'zolvia.ui.language.v1',
   peerUndelivered: 'zolvar.peer.undelivered.v1',
   sessionHandoffs: 'zolvar.session.handoffs.v1',
+  sessionHandoffsAnswered: 'zolvar.session.handoffs.answered.v1',
   sessionViewState: 'zolvar.session.viewState.v1',
   sidePanelTab: 'zolvia.ui.sidePanelTab.v1',
   skillsEnabled: 'zolvia.skills.enabled.v1',

@@ -17,16 +17,25 @@ import { createNewSession } from './new-session.ts'
 
 const DONE_SHOWN_MS = 2000
 
-/** New session → the session whose handoff its messages carry until one is answered, be it after a restart. */
+/** New session → the session whose handoff it has taken over, until a message of its own is answered. */
 const pendingHandoffs = () => fieldsOf(readStoredJson('sessionHandoffs'))
+/** The same from then on: the old session's rules and open ends are nowhere in the messages of the new one. */
+const answeredHandoffs = () => fieldsOf(readStoredJson('sessionHandoffsAnswered'))
 
 const storePendingHandoff = (sessionId: string, from?: string) =>
   writeStored('sessionHandoffs', JSON.stringify({ ...pendingHandoffs(), [sessionId]: from }))
 
 export const pendingSessionHandoff = (sessionId: string) => textOf(pendingHandoffs()[sessionId])
 
+/** What each of its messages carries. */
+export const sessionHandoff = (sessionId: string) =>
+  pendingSessionHandoff(sessionId) || textOf(answeredHandoffs()[sessionId])
+
 export function settleSessionHandoff(sessionId: string) {
-  if (pendingSessionHandoff(sessionId)) storePendingHandoff(sessionId)
+  const from = pendingSessionHandoff(sessionId)
+  if (!from) return
+  storePendingHandoff(sessionId)
+  writeStored('sessionHandoffsAnswered', JSON.stringify({ ...answeredHandoffs(), [sessionId]: from }))
 }
 
 export async function generateHandoffForSession(sessionId: string, button: HTMLButtonElement) {
@@ -74,7 +83,7 @@ async function takeSessionHandoff({ leftIn, ...handoff }: OfferedHandoff): Promi
   const { sessionId } = handoff
   if (leftIn) {
     const isThere = pendingSessionHandoff(leftIn) === sessionId
-    settleSessionHandoff(leftIn)
+    if (pendingSessionHandoff(leftIn)) storePendingHandoff(leftIn)
     return isThere ? handoff : null
   }
   try {

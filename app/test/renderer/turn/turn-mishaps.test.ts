@@ -161,7 +161,7 @@ test('another message after a loss of the network, or a reload, keeps what the p
   await until(async () => (await stored(page)).texts.at(-1)).toMatch(/^half\n\n上一轮没有收尾.*fs_write_file：a\.txt/s)
 })
 
-test('a handoff and the end of a background job are told until a model has answered', async () => {
+test('a handoff is told in every turn, and the end of a background job until a model has answered', async () => {
   const build = { name: 'host_exec', args: { command: 'echo built', detached: true } }
   const refused = { status: 400, body: { error: { message: 'bad key' } } }
   const script = [
@@ -201,7 +201,7 @@ test('a handoff and the end of a background job are told until a model has answe
   }
   const requestsWith = (text: string) =>
     app.model.requests.map((request) => Number(textOfRequest(request).includes(text)))
-  expect(requestsWith('wick chosen')).toEqual([1, 1, 1, 0, 0, 0])
+  expect(requestsWith('wick chosen')).toEqual([1, 1, 1, 1, 1, 1])
   expect(requestsWith('后台任务已结束')).toEqual([0, 0, 0, 1, 1, 0])
 })
 

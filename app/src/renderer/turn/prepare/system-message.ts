@@ -11,7 +11,7 @@ import { bridge } from '../../core/bridge.ts'
 import { settings } from '../../models/settings-store.ts'
 import { getSessionChangeRowsForAgent } from '../../panes/files/store/change-rows.ts'
 import { currentSessionId } from '../../sessions/chat-state.ts'
-import { pendingSessionHandoff } from '../../sessions/handoff.ts'
+import { sessionHandoff } from '../../sessions/handoff.ts'
 import { agentLanguagePrompt } from '../../ui/i18n.ts'
 import { throwIfAgentAborted } from '../abort.ts'
 import { agentPrepStepDone, agentPrepStepSkip, agentPrepStepStart } from './checklist.ts'
@@ -94,7 +94,7 @@ export async function buildSystemMessage(
     hasContinueCheckpoint: options.resumes,
     hasActiveRun: true,
     turnDataChunks: [allowCodebase && workspacePath ? buildEditorContextBlock(focus) : '', diagnostics, userRules],
-    continueFromSessionId: pendingSessionHandoff(sessionId),
+    continueFromSessionId: sessionHandoff(sessionId),
   })
   throwIfAgentAborted(signal)
   agentPrepStepDone(sessionId, 'memory')
