@@ -88,6 +88,7 @@ export function createStoreLifecycle({ embed, embeddingModel, log }: StoreLifecy
     if (!methods || !store) await opening
     const handler = methods && Object.hasOwn(methods, method) ? methods[method] : undefined
     if (!handler) throw codedError('UNKNOWN_METHOD', `unknown method: ${method}`)
+    store?.assertInPlace()
     try {
       return await handler(params as never, request)
     } catch (error) {

@@ -158,6 +158,7 @@ export function openDatabase(file: string, migrations: readonly string[], oldest
     snapshot,
     forgetDeleted,
     giveBackSpace,
+    copyTo: (path: string) => void db.prepare('VACUUM INTO ?').run(path),
     close() {
       if (db.isOpen) db.close()
     },

@@ -1,6 +1,8 @@
 // The session ledger: one database in the data directory, which any number of cores may use at the same time.
 import path from 'node:path'
+import { codedError } from '../../foundation/base/coded-error.ts'
 import { isSqliteDamage } from '../../foundation/base/file-lock.ts'
+import { fileStamp } from '../../foundation/base/file-stamp.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { keepDamagedCopy } from '../../foundation/home/damaged-file.ts'
 import { LEDGER_FILE } from '../../foundation/home/user-data-dir.ts'
@@ -9,6 +11,7 @@ import { openDatabase } from './database.ts'
 import { createMemories, MEMORIES_SCHEMA, MEMORY_TEXTS_SCHEMA } from './memories.ts'
 import { createMessages, MESSAGE_IDS_SCHEMA, MESSAGES_SCHEMA } from './messages.ts'
 import { createProjects, PROJECTS_SCHEMA } from './projects.ts'
+import { putForeignLogAway, watchPlaceOf } from './replaced-file.ts'
 import { createRuns, RUNS_SCHEMA } from './runs.ts'
 import { createSessions, SESSIONS_SCHEMA } from './sessions.ts'
 import { createSnapshots, SNAPSHOT_TEXTS_SCHEMA, SNAPSHOTS_SCHEMA } from './snapshots.ts'
@@ -34,6 +37,7 @@ export const MIGRATIONS = [
 
 function openLedger(file: string) {
   try {
+    putForeignLogAway(file)
     return openDatabase(file, MIGRATIONS)
   } catch (error) {
     const advice = isSqliteDamage(error)
@@ -46,11 +50,30 @@ function openLedger(file: string) {
 export type Store = ReturnType<typeof openStore>
 
 export function openStore(dataDir: string) {
-  const db = openLedger(path.join(dataDir, LEDGER_FILE))
+  const file = path.join(dataDir, LEDGER_FILE)
+  const db = openLedger(file)
+  const isReplaced = watchPlaceOf(file)
+  let replacedCopy = ''
   const sessions = createSessions(db)
   const archives = createArchives(db)
   const memories = createMemories(db)
+
+  /** What would be written from now on, nobody would ever find. The old file is still there for whoever has it open. */
+  function assertInPlace() {
+    if (!isReplaced()) return
+    if (!replacedCopy) {
+      const copy = `${file}.replaced-${fileStamp()}`
+      db.copyTo(copy)
+      replacedCopy = copy
+    }
+    const message =
+      `会话账本被别的程序换成了另一个文件（${file}），可能是恢复了备份，或是云盘同步。` +
+      `换掉之前的内容在 ${replacedCopy}。请退出程序再重新启动，才能继续`
+    throw codedError('LEDGER_REPLACED', message, { userSafe: true })
+  }
+
   return {
+    assertInPlace,
     sessions,
     archives,
     messages: createMessages({ db, sessions, archives, memories }),
