@@ -17,6 +17,8 @@ const GOAL_SHARE = 0.7
 /** The model is working with their results. */
 const KEPT_TOOL_ROUNDS = 3
 const OLD_IMAGE_NOTE = '（较早的图片已省略）'
+/** Of the first question, or of the digest that begins with it: there the user has said what holds for all that follows. */
+const OPENING_MAX_CHARS = 4000
 // The note between head and tail costs more than a small cut brings.
 const SMALLEST_CUT_CHARS = 60
 
@@ -97,12 +99,14 @@ function cutMiddle(text: string, keep: number, hint = ''): string {
   return `${text.slice(0, half)}\n…（中段省略 ${omitted} 字符${hint}）…\n${text.slice(-half)}`
 }
 
-function foldAtLevel(messages: ChatMessage[], kept: Set<number>, level: FoldLevel) {
+function foldAtLevel(messages: ChatMessage[], kept: Set<number>, level: FoldLevel, openingChars: number) {
   const counts = { foldedToolResults: 0, foldedTexts: 0, foldedImages: 0 }
   let callTokens = 0
+  const opening = messages.find(({ role }) => role === 'user')
 
   function foldMessage(message: ChatMessage): ChatMessage {
-    const keep = { tool: level.toolResult, assistant: level.assistantText, user: level.userText, system: undefined }[
+    const userText = level.userText && (message === opening ? Math.max(openingChars, level.userText) : level.userText)
+    const keep = { tool: level.toolResult, assistant: level.assistantText, user: userText, system: undefined }[
       message.role
     ]
     let textCut = false
@@ -171,8 +175,9 @@ export function foldMessages(params: CompactionFoldParams, isLastResort = false)
   const kept = keptPositions(messages, isLastResort ? 0 : KEPT_TOOL_ROUNDS)
   let best: CompactionFoldResult = { ...common, triggered: true, foldSkipped: 'no_foldable' }
   const levels = isLastResort ? LAST_RESORTS : LEVELS
+  const openingChars = Math.min(OPENING_MAX_CHARS, Math.floor(params.tokenBudget / 8)) // a small window needs the room
   for (const [i, level] of levels.entries()) {
-    const folded = foldAtLevel(messages, kept, level)
+    const folded = foldAtLevel(messages, kept, level, openingChars)
     const { foldedToolResults, foldedTexts, foldedImages } = folded.counts
     if (!foldedToolResults && !foldedTexts && !foldedImages) continue
     // What the estimate does not see, such as tool schemas, is still there afterwards.
