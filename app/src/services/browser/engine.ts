@@ -3,6 +3,7 @@
 import type { CallArgs } from './call-args.ts'
 import type { Engine } from './engine-target.ts'
 import type { Assertion } from './in-page/assertions.ts'
+import type { PdfFile } from './in-page/reports.ts'
 import type { JournalScope } from './journals/journal-scope.ts'
 import type { RenderHealth } from './render-health.ts'
 import type { SessionKit } from './shared/session-kit.ts'
@@ -11,6 +12,7 @@ export const CHROME_USER_AGENT =
   'Mozilla/5.0 (Windows NT 10.0; Win64; x64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/120.0.0.0 Safari/537.36'
 
 export const DOWNLOAD_NOTE = '该地址是文件下载，页面未跳转；用 browser_downloads 查看'
+export const MOVED_NOTE = '只换了页面内的位置，页面没有重新加载：内容可能已经更新时，用 browser_reload'
 export const REPLACED_NOTE = '此前的页面已无响应或已崩溃，已换成空白标签（Cookie 保留）'
 
 /** A browser asks its user before it sends a form again; driven by a program, it would order twice without a word. */
@@ -28,6 +30,19 @@ export const FORM_PENDING = {
   errorCode: 'FORM_PENDING',
   error: '表单已经提交，服务器还没有答复：不要再次提交，也不要重新打开页面；稍后再用 browser_snapshot 查看结果',
   retryable: false, // a click that is tried again by itself would hit the page that comes
+}
+
+/** A page that is a PDF document is saved as the site gave it. */
+export function savedPdf(file: PdfFile): EngineResult {
+  if (file.ok)
+    return { ok: true, mime: 'application/pdf', bytes: Buffer.byteLength(file.base64, 'base64'), base64: file.base64 }
+  return {
+    ok: false,
+    errorCode: 'PDF_NOT_SAVED',
+    error: `当前页面是 PDF 文件，但没能取到原文件（${file.error}），因此没有保存`,
+    retryable: false,
+    suggestedFix: '回到上一页，从网站自己的下载按钮取得文件，再用 browser_downloads 查看。',
+  }
 }
 
 /** How long a call waits for that answer, unless it says so itself. */

@@ -3,10 +3,11 @@
 import { messageOf, textOf, trimmed } from '../../../foundation/base/unknown-value.ts'
 import { hasTarget, joinNotes } from '../call-args.ts'
 import { refLifecycleNote } from '../element-refs.ts'
-import type { ObserveArgs, PdfArgs, ScreenshotArgs } from '../engine.ts'
+import { type EngineResult, type ObserveArgs, type PdfArgs, type ScreenshotArgs, savedPdf } from '../engine.ts'
 import { buildAnnotateScript, buildClearAnnotationScript } from '../in-page/interactions.ts'
+import { buildPdfFileScript } from '../in-page/observation.ts'
 import { pngSize } from '../png.ts'
-import { type FrameEntry, framesInScope, tryIn } from './frames.ts'
+import { type FrameEntry, framesInScope, runIn, tryIn } from './frames.ts'
 import type { PageCall } from './session.ts'
 import { snapshot } from './snapshot.ts'
 import { locateTarget } from './targets.ts'
@@ -64,7 +65,9 @@ export async function observe(call: PageCall, args: ObserveArgs) {
   return { ...seen, ...(await pictureOf(call, args)), viewport: call.page.viewportSize(), note }
 }
 
-export async function pdf({ page }: PageCall, args: PdfArgs) {
+export async function pdf({ page }: PageCall, args: PdfArgs): Promise<EngineResult> {
+  const file = await runIn(page.mainFrame(), buildPdfFileScript())
+  if (file) return savedPdf(file)
   const document = await page.pdf({
     format: trimmed(args.format) || 'A4',
     landscape: Boolean(args.landscape),

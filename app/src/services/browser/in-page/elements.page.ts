@@ -23,9 +23,24 @@ export const shownValueOf = (element: Element) => (isPassword(element) ? '' : pr
 
 export const textIn = (element: Element) => propertyOf(element, 'innerText') || element.textContent
 
+/** What has no box is not drawn, and its `innerText` would be all that it hides. */
+function isDrawn(element: Element): boolean {
+  const range = new Range()
+  range.selectNodeContents(element)
+  return range.getClientRects().length > 0
+}
+
+/** What web components draw themselves, which may be a whole shop: `innerText` leaves it out. */
+const shadowTextsIn = (root: ParentNode): string[] =>
+  [...root.querySelectorAll('*')].flatMap(({ shadowRoot }) => {
+    if (!shadowRoot) return []
+    const own = [...shadowRoot.children].filter(isDrawn).map((element) => propertyOf(element, 'innerText'))
+    return [...own, ...shadowTextsIn(shadowRoot)]
+  })
+
 export function pageText(): string {
   const body = ofDocument(document, 'body')
-  return body ? propertyOf(body, 'innerText') : ''
+  return body ? [propertyOf(body, 'innerText'), ...shadowTextsIn(body)].filter(Boolean).join('\n') : ''
 }
 
 export const optionLabelOf = (option: HTMLOptionElement) => option.text.trim() || option.label

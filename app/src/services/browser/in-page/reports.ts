@@ -96,6 +96,9 @@ export type Upload =
   | { mode: 'input' | 'nested-input'; fileName: string; fileCount: number }
   | { mode: 'dropzone'; fileName: string; width: number; height: number }
 
+/** The file itself, which the browser shows in a viewer of its own. */
+export type PdfFile = { ok: true; base64: string } | { ok: false; error: string }
+
 export interface WaitCondition {
   /** "load", "url" or "text"; any other kind takes the value for a selector. */
   kind: string

@@ -5,6 +5,7 @@ import { contentSignals } from './content-signals.page.ts'
 import { evaluate, probe } from './evaluation.page.ts'
 import { focusField, readField, selectField, selectOption, typePrepare, uploadFile } from './fields.page.ts'
 import { annotate, clearAnnotation } from './overlay.page.ts'
+import { pdfFile } from './pdf-file.page.ts'
 import { clickCoords, dragCoords, elementBounds, scrollPage, scrollTarget } from './pointer.page.ts'
 import type { PageScripts } from './scripts.ts'
 import { snapshot } from './snapshot.page.ts'
@@ -39,4 +40,5 @@ export const scripts: PageScripts = {
   contentSignals,
   elementCount: () => document.getElementsByTagName('*').length,
   a11yDomScan,
+  pdfFile,
 }

@@ -39,6 +39,7 @@ export interface PageScripts {
   timelineRecorder(): 'installed' | 'already'
   contentSignals(): ContentSignals
   elementCount(): number
+  pdfFile(): Promise<Report.PdfFile | null>
   a11yDomScan(maxNodes: number): A11yScan
 }
 

@@ -15,6 +15,7 @@ import {
 } from './elements.page.ts'
 import { joinFramePaths } from './frame-spec.ts'
 import { frameElementsIn, hasTag } from './frames.page.ts'
+import { PDF_TYPE } from './pdf-file.page.ts'
 import type {
   BlockedIframe,
   BrowserSnapshot,
@@ -205,11 +206,14 @@ function noteOf({ omitted, maxElements, filteredVisible, filteredSamples, blocke
     .join('；')
 }
 
-/** Or the last offer before the cut would pass for the last one on the page. */
-const restOfText = ({ length }: string) =>
-  length > TEXT_PREVIEW_LENGTH
+/** Or the last offer before the cut would pass for the last one on the page, and an invoice for an empty page. */
+function restOfText({ length }: string) {
+  if (document.contentType === PDF_TYPE)
+    return '当前页面是 PDF 文件，它的文字不在快照里：用 browser_pdf 保存原文件，再读取该文件'
+  return length > TEXT_PREVIEW_LENGTH
     ? `页面文本共 ${length} 字，textPreview 只有前 ${TEXT_PREVIEW_LENGTH} 字；其余用 browser_evaluate 读取：return document.body.innerText.slice(${TEXT_PREVIEW_LENGTH}, ${TEXT_PREVIEW_LENGTH + READ_ON_LENGTH})`
     : undefined
+}
 
 export function snapshot(plan: SnapshotPlan): BrowserSnapshot {
   const { refs, ...found } = collect(plan)

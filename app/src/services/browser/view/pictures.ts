@@ -3,13 +3,14 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { codedError } from '../../../foundation/base/coded-error.ts'
 import { messageOf, textOf } from '../../../foundation/base/unknown-value.ts'
 import { joinNotes } from '../call-args.ts'
-import type { ObserveArgs, PdfArgs, ScreenshotArgs } from '../engine.ts'
+import { type EngineResult, type ObserveArgs, type PdfArgs, type ScreenshotArgs, savedPdf } from '../engine.ts'
 import {
   buildAnnotateScript,
   buildClearAnnotationScript,
   buildElementBoundsScript,
   targetOf,
 } from '../in-page/interactions.ts'
+import { buildPdfFileScript } from '../in-page/observation.ts'
 import type { Box, ElementBounds } from '../in-page/reports.ts'
 import { pngSize } from '../png.ts'
 import { isBrowserCaptureSurfaceError, renderHealthWarning } from '../render-health.ts'
@@ -97,7 +98,9 @@ export async function screenshot(call: ViewCall, args: ScreenshotArgs) {
   }
 }
 
-export async function pdf(call: ViewCall, args: PdfArgs) {
+export async function pdf(call: ViewCall, args: PdfArgs): Promise<EngineResult> {
+  const file = await call.evaluate(buildPdfFileScript())
+  if (file) return savedPdf(file)
   const [paperWidth, paperHeight] = PDF_PAGE_SIZES.get(textOf(args.format).toLowerCase()) ?? A4
   const layout = { landscape: Boolean(args.landscape), printBackground: args.printBackground !== false }
   const print = () => call.page.view.session.send('Page.printToPDF', { ...layout, paperWidth, paperHeight })
