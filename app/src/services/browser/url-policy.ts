@@ -30,6 +30,16 @@ export function parseRemotePreviewTarget(raw: unknown): { remoteHost: string; re
   return { remoteHost: '127.0.0.1', remotePort: Number(url.port) || (url.protocol === 'https:' ? 443 : 80) }
 }
 
+/** Its files change under the agent's hands, and few such servers say that a browser must ask for them again. */
+export const isUnderWork = (url: string) => url.startsWith('file:') || parseRemotePreviewTarget(url) !== null
+
+/** A browser then stays in the document that it has: to open the very same place again must bring its newest version. */
+export function moveWithinPage(from: string, to: string): 'same place' | 'other place' | null {
+  const [shown, asked] = [URL.parse(from), URL.parse(to)]
+  if (!shown || !asked?.hash || shown.href.split('#')[0] !== asked.href.split('#')[0]) return null
+  return shown.hash === asked.hash ? 'same place' : 'other place'
+}
+
 /** The document of a tab that has no real page. */
 export const isPlaceholderPageUrl = (url: string) => url.trim() === 'about:blank'
 

@@ -1,10 +1,11 @@
 // Loading pages, stepping through their history, and the tabs of a session.
 
-import type { Page, Route } from 'playwright-core'
+import type { CDPSession, Page, Route } from 'playwright-core'
 import { messageOf, textOf } from '../../../foundation/base/unknown-value.ts'
+import { withTimeout } from '../../../foundation/base/with-timeout.ts'
 import { actionOf, waitUntilOf } from '../call-args.ts'
-import { DOWNLOAD_NOTE, type LoadArgs, RESUBMITS_FORM, type TabsArgs } from '../engine.ts'
-import { isPlaceholderPageUrl } from '../url-policy.ts'
+import { DOWNLOAD_NOTE, type LoadArgs, MOVED_NOTE, RESUBMITS_FORM, type TabsArgs } from '../engine.ts'
+import { isPlaceholderPageUrl, isUnderWork, moveWithinPage } from '../url-policy.ts'
 import { type PageCall, type Session, titleOf, withProtocol } from './session.ts'
 
 const STEPS = {
@@ -14,8 +15,22 @@ const STEPS = {
 
 const placeOf = async (page: Page) => ({ ok: true, url: page.url(), title: await titleOf(page) })
 
+/** A page that hangs does not answer, and is left all the same. */
+const CACHE_SWITCH_MS = 1000
+/** The setting ends with its session, which therefore stays open as long as the page. */
+const cacheSwitches = new WeakMap<Page, Promise<CDPSession>>()
+
+async function askAgainForFiles(page: Page, isWanted: boolean) {
+  if (!isWanted && !cacheSwitches.has(page)) return
+  const session = await cacheSwitches.getOrInsertComputed(page, () => page.context().newCDPSession(page))
+  await session.send('Network.enable')
+  await session.send('Network.setCacheDisabled', { cacheDisabled: isWanted })
+}
+
 /** Answers a note when the address is that of a file: the page then stays, which the driver takes for a failure. */
 async function load(page: Page, url: string, args: LoadArgs, timeout: number): Promise<string | undefined> {
+  const asked = askAgainForFiles(page, isUnderWork(url)).catch(() => {}) // the load tells what is wrong with the page
+  await withTimeout(asked, CACHE_SWITCH_MS, { mode: 'null' })
   try {
     await page.goto(url, { waitUntil: waitUntilOf(args), timeout })
   } catch (error) {
@@ -24,10 +39,13 @@ async function load(page: Page, url: string, args: LoadArgs, timeout: number): P
   }
 }
 
-export async function navigate({ page, timeout, record }: PageCall, url: string, args: LoadArgs) {
+export async function navigate(call: PageCall, url: string, args: LoadArgs) {
+  const { page, timeout, record } = call
+  const move = moveWithinPage(page.url(), url)
+  if (move === 'same place') return reload(call, args)
   const note = await load(page, url, args, timeout)
   record('navigate', { reason: 'navigate' })
-  return { ...(await placeOf(page)), note }
+  return { ...(await placeOf(page)), note: move ? MOVED_NOTE : note }
 }
 
 export async function reload({ page, timeout }: PageCall, args: LoadArgs) {

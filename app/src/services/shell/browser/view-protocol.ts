@@ -94,6 +94,7 @@ export interface ViewCommands {
   'Input.insertText': Command<{ text: string }>
   'Log.enable': Command
   'Network.enable': Command<{ maxTotalBufferSize: number }>
+  'Network.setCacheDisabled': Command<{ cacheDisabled: boolean }>
   'Page.captureScreenshot': Command<
     {
       format: 'png' | 'jpeg'
