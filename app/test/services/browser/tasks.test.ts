@@ -143,6 +143,7 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     await call('type', { ref: Inside, text: 'hidden' })
     await call('click', { ref: Deep })
     expect(await said()).toBe('hidden;')
+    expect((await call('snapshot')).textPreview).toContain('Deep')
   },
 
   async 'stale refs'({ open, attempt, refs, call }) {
@@ -177,6 +178,28 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     await call('reload')
   },
 
+  async 'an address that is opened again shows what is there now'({ open, said, text }, { site }) {
+    for (const seen of ['1;', '2;']) {
+      await open('/edited')
+      await until(said).toBe(seen)
+    }
+    await open('/order#latest')
+    const before = Number(/\d+/.exec(String(await text())))
+    await fetch(`${site.origin}/order`, { method: 'POST' })
+    await open('/order#latest')
+    expect(await text()).toBe(`${before + 1} orders`)
+    expect(await open('/order#other')).toMatchObject({ note: expect.stringContaining('browser_reload') })
+  },
+
+  async 'a form that the browser does not send'({ open, call }) {
+    await open('/form')
+    await call('evaluate', { script: `document.forms[0].bio.required = true; document.forms[0].bio.value = ''` })
+    const refused = { note: expect.stringMatching(/没有提交：「bio: /) }
+    expect(await call('click', { selector: 'button' })).toMatchObject(refused)
+    await call('click', { selector: '[name=user]' })
+    expect(await call('press_key', { key: 'Enter' })).toMatchObject(refused)
+  },
+
   async 'a form that the server is slow to answer is sent once'({ open, call, attempt }, { site }) {
     await open('/form')
     await call('evaluate', { script: `Object.assign(document.forms[0], { method: 'post', action: '/pay' })` })
@@ -186,6 +209,14 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     expect(await pay(500)).toMatchObject({ errorCode: 'FORM_PENDING' })
     await fetch(`${site.origin}/pay`)
     await call('wait_for', { kind: 'text', value: 'paid once' })
+
+    // A script's own request leaves the form where it is, as if nothing had been sent.
+    await open('/form')
+    await call('evaluate', { script: `void fetch('/pay', { method: 'POST' })` })
+    const note = async () => (await call('snapshot')).note
+    await until(note).toContain(`POST ${site.origin}/pay`)
+    await fetch(`${site.origin}/pay`)
+    await until(note).not.toContain('POST')
   },
 
   async 'scripts and assertions'({ open, call, attempt, read }) {
@@ -351,6 +382,10 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     expect(base64).toBeUndefined()
     const [, width, height] = /^%PDF.*MediaBox \[0 0 (\d+)\S* (\d+)/s.exec(readFileSync(String(path), 'latin1')) ?? []
     expect([Number(width), Number(height)]).toEqual([expect.closeTo(595, -1), expect.closeTo(420, -1)])
+
+    await open('/invoice')
+    expect((await call('snapshot')).textRest).toContain('browser_pdf')
+    expect(readFileSync(String((await call('pdf')).path), 'latin1')).toBe('%PDF-1.4 invoice')
   },
 
   async 'journals and HAR'({ open, call }, { site }) {

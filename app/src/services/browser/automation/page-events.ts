@@ -77,6 +77,14 @@ function watchForms({ context }: Session, guard: PageGuard) {
   })
 }
 
+function watchSending({ context, news }: Session) {
+  context.on('request', (request) =>
+    news.sends(request, { type: request.resourceType(), method: request.method(), url: request.url() }),
+  )
+  context.on('response', (response) => news.isAnswered(response.request()))
+  context.on('requestfailed', news.isAnswered)
+}
+
 function watchDialogs({ context, news, journalKey }: Session, { kitOf, guard }: PageEventDeps) {
   const { dialogs } = kitOf(journalKey)
   const open = new Map<Dialog, () => void>()
@@ -138,12 +146,14 @@ export async function watchSession(session: Session, deps: PageEventDeps) {
   watchConsole(session, journals)
   watchNetwork(session, journals)
   watchForms(session, deps.guard)
+  watchSending(session)
   watchDialogs(session, deps)
   watchPages(session, deps)
   await Promise.all([
     context.addInitScript(buildTimelineRecorderScript()),
-    context.exposeFunction(TIMELINE_BINDING, (row: unknown) =>
-      journals.timeline(journalKey).addBindingPayload(String(row), engine),
-    ),
+    context.exposeFunction(TIMELINE_BINDING, (row: unknown) => {
+      journals.timeline(journalKey).addBindingPayload(String(row), engine)
+      session.news.follow(String(row))
+    }),
   ]).catch((error) => log(`browser timeline: ${messageOf(error)}`))
 }

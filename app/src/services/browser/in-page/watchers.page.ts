@@ -68,8 +68,28 @@ function recordElementEvent({ type, target, key }: Event & { key?: string }) {
   send(type, { target: describe(target), value, key })
 }
 
+/** What the browser itself says of a field when it sends no form. It is drawn on no picture, and stands in no document. */
+function recordRefusedFields() {
+  let isSending = false
+  function begin({ type, key }: Event & { key?: string }) {
+    if (type !== 'click' && key !== 'Enter') return
+    isSending = true
+    setTimeout(() => (isSending = false)) // a page that checks a field by itself, as at each letter, refuses nothing
+  }
+  for (const type of ['click', 'keydown', 'keypress']) listen(document, type, begin)
+  listen(document, 'invalid', ({ type, target }) => {
+    if (!isSending || !(target instanceof Element)) return
+    const name = ['aria-label', 'placeholder', 'name', 'id'].map((key) => attributeOf(target, key)).find(Boolean)
+    send(type, {
+      target: describe(target),
+      value: `${name ?? ''}: ${textOf(Reflect.get(target, 'validationMessage'))}`,
+    })
+  })
+}
+
 export const timelineRecorder: PageScripts['timelineRecorder'] = () =>
   installOnce(RECORDER_FLAG, () => {
+    recordRefusedFields()
     for (const type of PAGE_EVENT_TYPES) listen(document, type, recordElementEvent)
     for (const reason of ['popstate', 'hashchange'])
       listen(window, reason, () => send('navigate', { reason, url: location.href }))

@@ -7,8 +7,9 @@ import type { Session } from '../../shell/browser/link.ts'
 import type { Partition } from '../../shell/views/partition.ts'
 import type { View } from '../../shell/views/view.ts'
 import { FORM_PENDING } from '../engine.ts'
+import { TIMELINE_BINDING } from '../journals/marks.ts'
 import { DIALOG_NOTE, type PageDialogs } from '../shared/page-dialogs.ts'
-import { createPageNews } from '../shared/page-news.ts'
+import { createPageNews, type PageNews } from '../shared/page-news.ts'
 import { isPlaceholderPageUrl } from '../url-policy.ts'
 
 const PING_WAIT_MS = 4000
@@ -80,6 +81,16 @@ function followLoading({ id, session }: View, state: PageState, update: (change:
   return progress
 }
 
+function followNews({ id, session }: View, news: PageNews) {
+  session.on('Page.frameNavigated', ({ frame }) => frame.id === id && news.awaitsNothing())
+  session.on('Network.requestWillBeSent', ({ requestId, type = '', request }) =>
+    news.sends(requestId, { type, ...request }),
+  )
+  session.on('Runtime.bindingCalled', ({ name, payload }) => name === TIMELINE_BINDING && news.follow(payload))
+  session.on('Network.responseReceived', ({ requestId }) => news.isAnswered(requestId))
+  session.on('Network.loadingFailed', ({ requestId }) => news.isAnswered(requestId))
+}
+
 export async function openViewPage({ partition, dialogs, equipper, onChange, onPopup }: ViewPageDeps) {
   const state: PageState = { url: '', title: '', loading: false, loadError: null }
   const changes = new EventEmitter<{ change: [] }>().setMaxListeners(0)
@@ -102,6 +113,7 @@ export async function openViewPage({ partition, dialogs, equipper, onChange, onP
   })
   const { session, gone } = view
   const progress = followLoading(view, state, update)
+  followNews(view, news)
 
   function forgetDialog() {
     dialog?.forget()
