@@ -13,7 +13,7 @@ import { findCurrentTaskIndex, joinTurnRide, splitTurnRide } from './system-prom
 export interface CompletionCaps {
   /** The history before the current task, together. */
   historyMaxChars: number
-  /** One message of the history, or one after the task that is no tool result. */
+  /** One message of the history. */
   messageMaxChars: number
   lastUserMaxChars: number
   turnRideMaxChars: number
@@ -365,10 +365,12 @@ export function fitMessagesToCharBudget(messages: ChatMessage[], opts: Completio
     if (fits || !history.length) history.push(cut)
     if (!fits) break
   }
+  // What the model has written in this turn it may be about to save, and no tool could bring it back.
+  const roundCaps = { tool: caps.toolResultMaxChars, assistant: caps.historyMaxChars }
   const tail = rest.slice(Math.max(0, taskAt)).flatMap((message, i) => {
     if (!message) return []
     if (i === 0) return [withContent(message, truncateLastUserKeepingTask(message.content, caps))]
-    return [cutTo(message, message.role === 'tool' ? caps.toolResultMaxChars : caps.messageMaxChars)]
+    return [cutTo(message, roundCaps[message.role as 'tool' | 'assistant'] ?? caps.messageMaxChars)]
   })
   const bounded = [...history.reverse(), ...tail]
   const droppedByHistoryBudget = rest.length - bounded.length

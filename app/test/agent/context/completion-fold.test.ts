@@ -117,12 +117,13 @@ test('each message is cut in its own way, and the input stays as it is', () => {
     system,
     user([{ type: 'text', text: 'x'.repeat(9000) }, image, { type: 'text', text: 'dropped' }]),
     user(`${buildCurrentTaskText('short task')}\n\n${ride}`),
-    assistant('', 1),
+    assistant('a translation to be saved. '.repeat(900), 1),
     tool(result),
   ]
   const before = structuredClone(messages)
   const audit: ContextAudit = {}
-  const [, old, task, , last] = trimMessagesToCharBudget(messages, { audit })
+  const [, old, task, own, last] = trimMessagesToCharBudget(messages, { audit })
+  expect(own!.content).toBe(messages[3]!.content)
   expect(old!.content).toEqual([{ type: 'text', text: `${'x'.repeat(8000)}\n…（已截断）` }, image])
   expect(task!.content).toBe(
     `${buildCurrentTaskText('short task')}\n\n${ride.slice(0, 32_000)}\n…（已截断，原文 ${ride.length} 字符）`,

@@ -88,7 +88,7 @@ test('a core that asks so gets positions in place of the messages that stay as t
   const image = { type: 'image_url', image_url: { url: 'data:image/png;base64,bm90IGFuIGltYWdl' } }
   const first = await handler({ runId: 'r', round: 0, known: 0, messages: [user([image]), user('go')] })
   expect(first).toEqual({ messages: [user([expect.objectContaining({ type: 'text' })]), 1], known: 2 })
-  const long: ChatMessage = { role: 'assistant', content: 'x'.repeat(9000) }
+  const long: ChatMessage = { role: 'assistant', content: 'x'.repeat(100_000) }
   const next = await handler({ runId: 'r', round: 1, known: 2, messages: [long, { role: 'assistant', content: 'y' }] })
   expect(next).toEqual({
     messages: [first.messages![0], 1, { role: 'assistant', content: expect.stringContaining('已截断') }, 3],
