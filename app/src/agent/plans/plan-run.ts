@@ -95,12 +95,13 @@ export async function runPlanAgentLoop(ctx: PlanRunContext, plan: PlanRecord): P
   }
   const played = await playTurn(turn, { turnModel, userText, buildMessages: () => buildPlanMessages(ctx, plan) })
   if (!played) return { result: { ok: false, aborted: true, error: '已停止', summary: '已停止', ...facts } }
-  const { reply: content, trace, stopReason } = played
+  const { reply: content, trace, stopReason, isShort } = played
   appendPlanLog(userData, plan, content)
   return {
     result: {
       ok: true,
-      cutOff: stopReason !== null || isHostAway,
+      // A timed plan only: the others would be run again for what the model's limits let them say.
+      cutOff: stopReason !== null || isHostAway || (isShort === true && plan.trigger === 'schedule'),
       content,
       summary: summaryOf(content, trace),
       ...facts,
