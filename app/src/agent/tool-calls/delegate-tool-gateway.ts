@@ -211,7 +211,15 @@ const ROWS: ReadonlyMap<string, Row> = new Map<string, Row>([
   ['read_symbol', readSymbol],
   ['glob', glob],
   ['lsp', queryLanguageServer],
-  ['web_fetch', ({ args }) => ({ method: 'web.fetch', params: pick(args, ['url', 'maxChars']), unscoped: true })],
+  // Who asks for a page again wants to know whether it has changed: the user has mended a price, or the agent the site.
+  [
+    'web_fetch',
+    ({ args }) => ({
+      method: 'web.fetch',
+      params: { ...pick(args, ['url', 'maxChars']), skipCache: true },
+      unscoped: true,
+    }),
+  ],
   [
     'web_search',
     ({ args }) => ({

@@ -140,7 +140,8 @@ test.each<[name: string, args: object, method: string, params: object]>([
 })
 
 test('web pages and opened addresses need neither a workspace nor a session', async () => {
-  expect(await delegate('web_fetch', { url: 'u', maxChars: 5 })).toEqual(['web.fetch', { url: 'u', maxChars: 5 }])
+  const anew = { url: 'u', maxChars: 5, skipCache: true }
+  expect(await delegate('web_fetch', { url: 'u', maxChars: 5 })).toEqual(['web.fetch', anew])
   expect(await delegate('host_open_url', { url: 'u' })).toEqual(['host.open_url', { url: 'u' }])
 })
 
