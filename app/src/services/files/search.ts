@@ -173,7 +173,7 @@ export async function grepWorkspace(
   const limit = clampLimit(options.maxResults, DEFAULT_GREP_LIMIT, MAX_GREP_LIMIT)
   const context = resolveGrepContext(options)
   const type = String(options.type ?? '').trim()
-  const scopeArgs = (isRegex: boolean, hidden?: readonly string[]) => [
+  const scopeArgs = (isRegex: boolean, hidden?: readonly string[], pattern = options.pattern) => [
     ...['--no-config', '--max-filesize', '1M', ...ignoreArgs],
     ...(isRegex ? [] : ['-F']),
     ...(options.caseInsensitive === true ? ['-i'] : []),
@@ -181,7 +181,7 @@ export async function grepWorkspace(
     ...(type ? [`--type=${type}`] : []),
     ...(options.multiline === true ? ['-U', '--multiline-dotall'] : []),
     // The size of each file is asked for by its path, so a short one is quicker.
-    ...['--', options.pattern, searchPath === base ? '.' : searchPath],
+    ...['--', pattern, searchPath === base ? '.' : searchPath],
   ]
   const args = [
     // The file name also when a single file is searched: the count is read from behind it.
@@ -234,11 +234,13 @@ export async function grepWorkspace(
     return files.sort(comparePaths)
   }
   const mayBeRegex = options.regex !== true && escapeRegex(options.pattern) !== options.pattern
-  const [ignored, byRegex] = await Promise.all([
+  const printed = options.regex === true ? null : withPrintedQuotes(options.pattern)
+  const [ignored, byRegex, inPrint] = await Promise.all([
     filesWithHit(['--no-ignore', ...scopeArgs(options.regex === true)]),
     mayBeRegex ? filesWithHit(scopeArgs(true, hidden)) : [],
+    printed ? filesWithHit(scopeArgs(true, hidden, printed)) : [],
   ])
-  return withRegexHint(withIgnoredHint(explained, ignored), byRegex)
+  return withQuotesHint(withRegexHint(withIgnoredHint(explained, ignored), byRegex), inPrint)
 }
 
 /** Absolute paths. None where ripgrep is missing. */
@@ -698,6 +700,21 @@ function withRegexHint(answer: GrepAnswer, files: readonly string[]): GrepAnswer
   const note =
     `pattern 是按字面文本搜索的；按正则表达式则有 ${files.length} 个文件命中（如 ${files.slice(0, 3).join('、')}）：` +
     '要看命中行，加 regex: true 再搜一次。'
+  return withNote(answer, note)
+}
+
+/** Null for a text without quotes. */
+function withPrintedQuotes(text: string): string | null {
+  const pattern = escapeRegex(text).replaceAll("'", "['‘’]").replaceAll('"', '["“”]')
+  return /['"]/.test(text) ? pattern : null
+}
+
+/** Models write plain quotes, and in a novel "Martha's" would count as not there. */
+function withQuotesHint(answer: GrepAnswer, files: readonly string[]): GrepAnswer {
+  if (!files.length) return answer
+  const note =
+    `按印刷体引号（‘’“”）则有 ${files.length} 个文件命中（如 ${files.slice(0, 3).join('、')}）：` +
+    '要看命中行，把 pattern 里的引号换成文件里的那种再搜一次。'
   return withNote(answer, note)
 }
 

@@ -143,6 +143,15 @@ test('an answer without a hit names the ignored files that have one, and they ar
   expect(await grepWorkspace(root, { pattern: 'nowhere' })).not.toHaveProperty('note')
 })
 
+test('a search with plain quotes that finds nothing tells of the printed ones', async () => {
+  const folder = tempDir()
+  writeFiles(folder, { 'ch1.md': 'It was Martha’s (old) house. “No,” he said.', 'ch2.md': 'Nobody came.' })
+  const note = expect.stringMatching(/印刷体引号（‘’“”）则有 1 个文件命中（如 ch1\.md）/)
+  for (const pattern of ["Martha's (old)", '"No," he'])
+    expect(await grepWorkspace(folder, { pattern })).toMatchObject({ matches: [], note })
+  expect(await grepWorkspace(folder, { pattern: "Nobody's" })).not.toHaveProperty('note')
+})
+
 test('outside a repository the caches in hidden folders stay out, and a regular expression taken for plain text is told', async () => {
   const root = tempDir()
   writeFiles(root, { '.cache/a.txt': 'old_name(1)', 'b.txt': 'old_name(2)' })
