@@ -433,7 +433,7 @@ function createMatchReader(root: string, isWithheld: IsWithheld) {
     records.push({
       isMatch,
       line: record.data.line_number || 1,
-      text: textOfLines(record.data.lines).replace(/\n$/, '').slice(0, LINE_MAX_CHARS),
+      text: partWithMatch(textOfLines(record.data.lines).replace(/\n$/, ''), matchPlaceOf(record.data)),
     })
   }
 
@@ -488,11 +488,29 @@ function parseRgRecord(line: string) {
   try {
     return JSON.parse(line) as {
       type: string
-      data: { path?: { text?: string }; lines?: { text?: string; bytes?: string }; line_number?: number }
+      data: {
+        path?: { text?: string }
+        lines?: { text?: string; bytes?: string }
+        line_number?: number
+        /** In bytes. */
+        submatches?: { start: number }[]
+      }
     }
   } catch {
     return null // cut off when ripgrep was killed
   }
+}
+
+function matchPlaceOf({ lines, submatches }: NonNullable<ReturnType<typeof parseRgRecord>>['data']): number {
+  const start = submatches?.[0]?.start ?? 0
+  return start > LINE_MAX_CHARS / 2 && lines?.text ? Buffer.from(lines.text).subarray(0, start).toString().length : 0
+}
+
+/** A paragraph of prose is one long line, and its beginning alone would not show what was looked for. */
+function partWithMatch(line: string, at: number): string {
+  const half = LINE_MAX_CHARS / 2
+  if (line.length <= LINE_MAX_CHARS || at <= half) return line.slice(0, LINE_MAX_CHARS)
+  return `…${line.slice(at - half, at + half).toWellFormed()}`
 }
 
 function withContext(hit: GrepHit, before: GrepLine[], after: GrepLine[]): GrepHit {
@@ -644,10 +662,11 @@ function scanOneFileForGrep(
   const around = (from: number, to: number) =>
     lines.slice(from, to).map((line, n) => ({ line: from + n + 1, text: line.slice(0, LINE_MAX_CHARS) }))
   for (const [at, line] of lines.entries()) {
-    if (line.search(needle) < 0) continue
+    const place = line.search(needle)
+    if (place < 0) continue
     count++
     if (hits.length >= limit) continue
-    const hit = { path: file, line: at + 1, text: line.slice(0, LINE_MAX_CHARS) }
+    const hit = { path: file, line: at + 1, text: partWithMatch(line, place) }
     hits.push(withContext(hit, around(Math.max(at - context.before, 0), at), around(at + 1, at + 1 + context.after)))
   }
   return { count, hits }

@@ -143,6 +143,18 @@ test('an answer without a hit names the ignored files that have one, and they ar
   expect(await grepWorkspace(root, { pattern: 'nowhere' })).not.toHaveProperty('note')
 })
 
+test('of a long paragraph the part with the match is shown', async () => {
+  const folder = tempDir()
+  const [before, after] = ['大海是灰色的。'.repeat(200), '她走了。'.repeat(200)]
+  writeFiles(folder, { 'ch1.md': `第一章\n${before}玛尔塔的眼睛是绿色的。${after}\n` })
+  for (const { matches } of (await bothRoads(() => grepWorkspace(folder, { pattern: '玛尔塔' }))) as {
+    matches: object[]
+  }[])
+    expect(matches).toEqual([
+      { path: 'ch1.md', line: 2, text: `…${`${before}玛尔塔的眼睛是绿色的。${after}`.slice(1200, 1600)}` },
+    ])
+})
+
 test('a search with plain quotes that finds nothing tells of the printed ones', async () => {
   const folder = tempDir()
   writeFiles(folder, { 'ch1.md': 'It was Martha’s (old) house. “No,” he said.', 'ch2.md': 'Nobody came.' })
