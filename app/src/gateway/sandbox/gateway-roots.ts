@@ -125,7 +125,7 @@ const SETTINGS_FILES = [
   BROWSER_PROFILE_DIR,
   UPDATES_DIR,
   WORKSPACE_FILE,
-  ...['', '-wal', '-shm', '-journal'].map((ending) => LEDGER_FILE + ending),
+  ...['', '-wal', '-shm', '-journal', '-pair'].map((ending) => LEDGER_FILE + ending),
   UNDO_DIR,
 ]
 

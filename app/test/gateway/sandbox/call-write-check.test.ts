@@ -73,7 +73,13 @@ test('what the agent may do, and where its data goes, changes only with consent'
   await write(join(userDataPath, 'notes.json'))
   expect(asked).toEqual([])
   const startsPrograms = ['lsp.json', 'mcp.json', 'mcp-packages/server/index.js']
-  const opensFolders = ['workspace.json', 'ledger.sqlite', 'ledger.sqlite-wal', 'undo-sessions/s/t.json']
+  const opensFolders = [
+    'workspace.json',
+    'ledger.sqlite',
+    'ledger.sqlite-wal',
+    'ledger.sqlite-pair',
+    'undo-sessions/s/t.json',
+  ]
   const letsOthersIn = ['peer/trust.json', 'channels.json', 'ssh-known-hosts.json', 'ssh-profiles.json']
   for (const name of [
     'host-permissions.json',
