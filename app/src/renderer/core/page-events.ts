@@ -9,6 +9,8 @@ export interface PageEvents {
   'zolvar:model-runtime-change': TierValues
   'zolvar:model-settings-change': null
   'zolvar:open-model-settings': null
+  /** A run of the viewed session has ended, or a turn was taken back or a plan applied: the disk may have changed. */
+  'zolvar:files-settled': null
   /** The view shows another workspace, with or without another session. */
   'zolvar:workspace-change': null
 }

@@ -239,3 +239,20 @@ test('a history with merges, page by page', async () => {
   expect(Math.max(...rows.map(({ top }) => top.length))).toBe(3)
   expect(rows.map(({ bottom }) => bottom)).toEqual([...rows.slice(1).map(({ top }) => top), []])
 })
+
+test('what a turn has changed is shown when it ends, and gone when it is taken back', async () => {
+  const { page, project } = await startDesktop([
+    { toolCalls: [{ name: 'host_exec', args: { command: 'echo new > a.txt' } }] },
+    { text: 'changed' },
+  ])
+  gitRepo({ 'a.txt': 'old\n' }, project)
+  await workIn(page, project)
+  await showPane(page, 'scm')
+  await summaryIs(page, 'main · 干净')
+  await send(page, 'go')
+  await answered(page, 'changed')
+  await summaryIs(page, 'main · 未暂存 1')
+  await page.hover('.msg-turn')
+  await page.click('[data-action=withdraw]')
+  await summaryIs(page, 'main · 干净')
+})

@@ -1,6 +1,7 @@
 // What the files pane lets go of when its session, its workspace or one of its files goes away.
 // Unsaved text outlives all of it: the editor keeps that.
 
+import { emitPageEvent } from '../../core/page-events.ts'
 import { currentSessionId } from '../../sessions/chat-state.ts'
 import { resolveSessionWorkspacePathSync } from '../../sessions/session-workspace.ts'
 import { resetProductsScan } from '../artifacts/products-scan.ts'
@@ -30,6 +31,7 @@ export function invalidateWorkspaceArtifacts() {
   resetProductsScan()
   teardownArtifactsCodeEditor()
   scheduleArtifactsUiRefresh('full')
+  emitPageEvent('zolvar:files-settled', null)
 }
 
 /** After the viewed session has changed. Within one workspace the listing and the tabs stay. */

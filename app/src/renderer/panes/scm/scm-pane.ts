@@ -208,4 +208,5 @@ export function initScmPane() {
   })
   onPageEvent('zolvar:workspace-change', startOver)
   onPageEvent('zolvar:language-change', startOver)
+  onPageEvent('zolvar:files-settled', renderScmPane)
 }

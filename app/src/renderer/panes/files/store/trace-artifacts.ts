@@ -7,6 +7,7 @@ import {
   type TraceTool,
 } from '../../../../foundation/messages/run-events.ts'
 import { previewedImagePaths } from '../../../chat/answer/media-paths.ts'
+import { emitPageEvent } from '../../../core/page-events.ts'
 import { currentSessionId, sessionActiveRuns } from '../../../sessions/chat-state.ts'
 import { collectFileChanges, diffOfEdit, hasNotWritten } from '../../../trace/tools/file-changes.ts'
 import { isEditToolName } from '../../../trace/tools/tool-args.ts'
@@ -118,6 +119,7 @@ export function settleArtifactsAfterRun(sessionId: string) {
   settleArtifactFollow()
   expireProductsScan()
   scheduleArtifactsUiRefresh('full')
+  emitPageEvent('zolvar:files-settled', null)
 }
 
 /** The next drawing of the chat brings back the files of the turns that it still has. */
