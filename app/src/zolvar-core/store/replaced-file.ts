@@ -7,9 +7,11 @@ const logOf = (file: string) => `${file}-wal`
 /** Says which database, and which log, were last in use together. */
 const noteOf = (file: string) => `${file}-pair`
 
+const statOf = (path: string) => statSync(path, { throwIfNoEntry: false })
+
 /** With its birth, for a number is used again soon after its file was deleted. */
 function identityOf(path: string) {
-  const info = statSync(path, { throwIfNoEntry: false })
+  const info = statOf(path)
   return info && `${info.ino}:${info.birthtimeMs}`
 }
 
@@ -32,13 +34,14 @@ export function putForeignLogAway(file: string) {
 
 /** Once the database is open. Answers whether another file lies in its place now. */
 export function watchPlaceOf(file: string): () => boolean {
-  const opened = identityOf(file)
-  const note = `${opened} ${identityOf(logOf(file))}`
+  const opened = statOf(file)?.ino
+  const note = `${identityOf(file)} ${identityOf(logOf(file))}`
   try {
     if (readNote(file) !== note) writeFileSync(noteOf(file), note)
   } catch {
     // on a full disk: the database is of use all the same
   }
   if (process.platform === 'win32') return () => false // there an open file can't be replaced
-  return () => ![opened, undefined].includes(identityOf(file))
+  // The number alone: it is not used again while the file is open, and some systems pass the last change for the birth.
+  return () => ![opened, undefined].includes(statOf(file)?.ino)
 }
