@@ -233,7 +233,7 @@ export async function grepWorkspace(
     })
     return files.sort(comparePaths)
   }
-  const mayBeRegex = options.regex !== true && escapeRegex(options.pattern) !== options.pattern
+  const mayBeRegex = options.regex !== true && /[\\^$*+?()[\]{}|]/.test(options.pattern) // a dot alone is one, as in `a.json`
   const printed = options.regex === true ? null : withPrintedQuotes(options.pattern)
   const [ignored, byRegex, inPrint] = await Promise.all([
     filesWithHit(['--no-ignore', ...scopeArgs(options.regex === true)]),
