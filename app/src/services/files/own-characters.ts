@@ -12,6 +12,9 @@ const foldCharacters = (text: string) =>
 
 export const foldLine = (line: string) => foldCharacters(line.trimEnd()).trimEnd()
 
+/** With their accents, which a text may hold apart from the letter and a model writes as one with it. */
+const CHARACTERS_RE = /\P{M}\p{M}*|\p{M}+/gu
+
 /** A text as the search for it sees it, and from which place of it each folded character comes. */
 function foldWithPlaces(text: string) {
   const places: number[] = []
@@ -23,7 +26,7 @@ function foldWithPlaces(text: string) {
       places.push(at - 1)
     }
     let here = at
-    for (const character of line.trimEnd()) {
+    for (const character of line.trimEnd().match(CHARACTERS_RE) ?? []) {
       const plain = foldCharacters(character)
       folded += plain
       for (let i = 0; i < plain.length; i++) places.push(here)
@@ -34,8 +37,8 @@ function foldWithPlaces(text: string) {
   return { folded, places }
 }
 
-/** Words, single Chinese characters, and what stands between them. */
-const PIECES_RE = /\p{Script=Han}|(?:(?!\p{Script=Han})[\p{L}\p{M}\p{N}])+|[^\p{L}\p{M}\p{N}]+/gu
+/** Words, and each Chinese character, blank and mark by itself: a word may have been put between two of them. */
+const PIECES_RE = /\p{Script=Han}|(?:(?!\p{Script=Han})[\p{L}\p{M}\p{N}])+|[^\p{L}\p{M}\p{N}]/gu
 const WORD_RE = /[\p{L}\p{N}]/u
 
 /** `newText` with the characters of `own`, the place that was found for `oldText`, wherever it says the same. */

@@ -46,6 +46,12 @@ test.each([
     { oldString: '  "去哪儿?"她问——声音很轻,"回家。"', newString: '  "去哪儿?"她问——声音很低,"先回家。"' },
     '　　“去哪儿？”她问——声音很低，“先回家。”',
   ],
+  [
+    'a word put between two marks, in a text that keeps its accents apart',
+    '„Zuru\u0308ck!“ – „Nein.“',
+    { oldString: '"Zurück!" - "Nein."', newString: '"Zurück!" rief er - "Nein."' },
+    '„Zuru\u0308ck!“ rief er – „Nein.“',
+  ],
   ['folded lines in one block', 'a \nb\t\nc', { oldString: 'a\nb', newString: 'x' }, 'x\nc'],
 ])('%s', (_, text, args, expected) => {
   expect(applyEditFromArgs(text, args)).toMatchObject({ ok: true, text: expected })
