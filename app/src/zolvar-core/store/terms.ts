@@ -87,12 +87,15 @@ export function sliceText(text: string, start: number, end: number): string {
   return text.slice(isLow(start) ? start + 1 : start, end < text.length && isLow(end) ? end - 1 : end)
 }
 
+/** Without regard to case and to whether quotes are printed or plain. */
+const comparable = (text: string) => text.toLowerCase().replace(/[‘’]/g, "'").replace(/[“”„]/g, '"')
+
 /** The text around the first place of the query, or null unless the text holds each of its words. */
 export function literalExcerpt(text: string, query: string, chars: number): string | null {
-  const lower = text.toLowerCase()
-  const places = query
-    .toLowerCase()
+  const lower = comparable(text)
+  const places = comparable(query)
     .split(/\s+/)
+    .map((word) => word.replace(/^["']+|["']+$/g, '')) // around a phrase they are not part of it
     .filter(Boolean)
     .map((word) => lower.indexOf(word))
   if (places.includes(-1)) return null

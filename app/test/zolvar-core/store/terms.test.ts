@@ -8,6 +8,7 @@ test('messages are found by what literally stands in them', async () => {
     zh: '昨天把数据库迁移到了新的服务器，登录正常',
     code: 'call getConfigValue("a") in app_config_load.ts, see ÉCOLE',
     mixed: '用GPU跑一遍',
+    novel: 'Never translate names: it is Martha’s house, „Größe“ stays',
     meta: '【Zadizediva】{"inputText":"秘密字段"}\n正文',
   }
   for (const content of Object.values(texts))
@@ -25,6 +26,9 @@ test('messages are found by what literally stands in them', async () => {
     ['école', ['code']],
     ['GPU', ['mixed']],
     ['用gpu跑', ['mixed']],
+    ["martha's", ['novel']],
+    ['"never translate names"', ['novel']],
+    ['“größe”', ['novel']],
     ['秘密', []],
     ['正文', ['meta']],
     ['" OR *', []],
