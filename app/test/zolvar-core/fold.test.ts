@@ -101,7 +101,7 @@ test('what the model wrote long ago makes room too, and stays a call with its fi
   expect(args.map(({ edits }) => edits[0].newText.length < 2000)).toEqual([true, true, true, false, false, false])
 })
 
-test('the rules of the first message outlast a fold that cuts every later one', () => {
+test('a fold cuts neither the rules of the first message nor, as far as there is room, the newest answers', () => {
   const rules = `Never translate names. ${'One more rule of the house. '.repeat(60)}Use single quotes.`
   const later = Array.from(
     { length: 12 },
@@ -110,7 +110,8 @@ test('the rules of the first message outlast a fold that cuts every later one', 
   const messages: ChatMessage[] = [{ role: 'user', content: rules }, ...later, { role: 'user', content: 'the next' }]
   const folded = foldMessages({ messages, tokenBudget: 16_000, triggerRatio: 0.9 })
   expect(folded).toMatchObject({ level: 3, messages: [{ content: rules }, ...later.map(() => ({})), {}] })
-  expect(changedPositions(messages, folded.messages)).toEqual(later.map((_, i) => i + 1))
+  expect(changedPositions(messages, folded.messages)).toEqual([1, 2, 3, 4, 5, 6, 7, 8])
+  expect(folded.tokensAfter).toBeLessThan(0.7 * 0.9 * 16_000)
   const small = foldMessages({ messages, tokenBudget: 4000, triggerRatio: 0.9 })
   expect(String(small.messages[0]!.content).length, 'no more than a small window has room for').toBeLessThan(600)
 })

@@ -92,6 +92,24 @@ function keptPositions(messages: readonly ChatMessage[], keptToolRounds: number)
   return kept
 }
 
+/** And the newest of the talk that there is room for: "save that" means the last answer, not its first and last lines. */
+function withNewestTexts(
+  kept: Set<number>,
+  messages: readonly ChatMessage[],
+  folded: readonly ChatMessage[],
+  room: number,
+): Set<number> {
+  const whole = new Set(kept)
+  for (let i = messages.length - 1; i >= 0; i--) {
+    const { role, tool_calls: calls } = messages[i]!
+    if (kept.has(i) || role === 'tool' || calls?.length) continue
+    room -= estimateMessage(messages[i]!) - estimateMessage(folded[i]!)
+    if (room < 0) break
+    whole.add(i)
+  }
+  return whole
+}
+
 function cutMiddle(text: string, keep: number, hint = ''): string {
   const omitted = text.length - keep
   if (omitted < SMALLEST_CUT_CHARS) return text
@@ -176,23 +194,28 @@ export function foldMessages(params: CompactionFoldParams, isLastResort = false)
   let best: CompactionFoldResult = { ...common, triggered: true, foldSkipped: 'no_foldable' }
   const levels = isLastResort ? LAST_RESORTS : LEVELS
   const openingChars = Math.min(OPENING_MAX_CHARS, Math.floor(params.tokenBudget / 8)) // a small window needs the room
-  for (const [i, level] of levels.entries()) {
-    const folded = foldAtLevel(messages, kept, level, openingChars)
+  function foldAt(at: number, whole: Set<number>): CompactionFoldResult | undefined {
+    const folded = foldAtLevel(messages, whole, levels[at]!, openingChars)
     const { foldedToolResults, foldedTexts, foldedImages } = folded.counts
-    if (!foldedToolResults && !foldedTexts && !foldedImages) continue
+    if (!foldedToolResults && !foldedTexts && !foldedImages) return undefined
     // What the estimate does not see, such as tool schemas, is still there afterwards.
     const savedTokens = estimated - estimateTranscript(folded.messages) + (observedPromptTokens ? folded.callTokens : 0)
-    const tokensAfter = Math.max(0, tokensBefore - savedTokens)
-    best = {
+    return {
       ...common,
       ...folded.counts,
       messages: folded.messages,
       compacted: true,
       triggered: true,
-      tokensAfter,
-      level: i + 1 + (isLastResort ? LEVELS.length : 0),
+      tokensAfter: Math.max(0, tokensBefore - savedTokens),
+      level: at + 1 + (isLastResort ? LEVELS.length : 0),
     }
-    if (tokensAfter < goal) break
+  }
+  for (const at of levels.keys()) {
+    best = foldAt(at, kept) ?? best
+    if (!best.compacted || best.tokensAfter >= goal) continue
+    // After a refusal by the service the count can't be trusted, and every cut helps.
+    const whole = force ? kept : withNewestTexts(kept, messages, best.messages, goal - best.tokensAfter)
+    return foldAt(at, whole) ?? best
   }
   return best
 }
