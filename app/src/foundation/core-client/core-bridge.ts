@@ -138,7 +138,14 @@ export function createCoreBridge(options: CoreBridgeOptions) {
     }
   }
 
+  /** A slow model may write at one answer for longer than a run's call may take without a word. */
+  function waitOnFor(runId: string): void {
+    for (const call of pending.values())
+      if (call.runId === runId && call.method.startsWith('agent.run.')) call.timer.refresh()
+  }
+
   function publish(event: CoreEvent): void {
+    if (event.type === 'agent.delta') waitOnFor(event.runId)
     for (const listener of [...listeners]) {
       try {
         listener(event)

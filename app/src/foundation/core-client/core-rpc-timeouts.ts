@@ -5,7 +5,8 @@ import { rpc } from '../settings/shared-constants.ts'
 
 const DEFAULT_TIMEOUT_MS = 120_000
 const INDEX_TIMEOUT_MS = 600_000
-// The core gives one model call 600 s. These two only guard against an answer that never comes.
+// The core gives one model call 600 s, and a run's that long without a piece of the answer, each of which starts this time
+// anew. These two only guard against an answer that never comes.
 const LLM_CHAT_TIMEOUT_MS = 660_000
 const AGENT_RUN_TIMEOUT_MS = 660_000
 export const SLOW_RPC_LOG_MS = rpc.slowLogMs

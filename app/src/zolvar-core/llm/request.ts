@@ -12,6 +12,8 @@ import { createResendWaits } from './resend.ts'
 import { createAnswerReader, type ModelAnswer, type OnPiece } from './stream.ts'
 
 const CALL_TIMEOUT_MS = 600_000
+// Of a run. A model that is caught in a loop writes for ever.
+const LONGEST_ANSWER_MS = 2 * 60 * 60_000
 // The host gives up on the whole request at 660 s, a second sending included.
 const REQUEST_TIMEOUT_MS = 650_000
 // Rounds of a run follow each other closely: an open connection saves its set-up.
@@ -37,11 +39,14 @@ export interface HttpCall {
   body: (string | Buffer)[]
   signal?: AbortSignal
   timeoutMs: number
+  /** Called as the answer grows. With it, the time counts anew from each piece. */
+  onGrowth?: (() => void) | undefined
 }
 
 interface ResponseReader<T> {
   /** True: nothing more is needed. */
   push(bytes: Buffer): boolean
+  takeGrowth?(): boolean
   /** True when little or nothing is missing. */
   isFinished(): boolean
   finish(): T
@@ -56,6 +61,7 @@ export function post<T>(call: HttpCall, reader: ResponseReader<T>): Promise<T> {
   const headers = call.headers ?? { 'Content-Type': 'application/json' }
   const { promise, resolve, reject } = Promise.withResolvers<T>()
   let request: ClientRequest | undefined
+  const startedAt = performance.now()
   let settled = false
   let endMarkTimer: NodeJS.Timeout | undefined
 
@@ -107,6 +113,10 @@ export function post<T>(call: HttpCall, reader: ResponseReader<T>): Promise<T> {
       try {
         if (reader.push(bytes)) succeed(response)
         else if (reader.isFinished()) endMarkTimer ??= setTimeout(() => succeed(response), END_MARK_WAIT_MS)
+        else if (call.onGrowth && reader.takeGrowth?.()) {
+          if (performance.now() - startedAt < LONGEST_ANSWER_MS) timer.refresh()
+          call.onGrowth()
+        }
       } catch (error) {
         fail(error as Error)
       }
@@ -167,6 +177,11 @@ export interface ModelRequest {
   stream: boolean
   signal: AbortSignal
   onPiece: OnPiece
+  /**
+   * Called as the answer grows, also by a tool call, of which no piece is told. With it only a silence ends the call: a
+   * model on the user's own computer may write for an hour.
+   */
+  onGrowth?: () => void
   /** Takes the response's body as it comes. */
   raw?: { push(text: string): void } | undefined
   /** A passing failure is waited out here. For rounds that follow tools, which the host can't repeat. */
@@ -186,7 +201,7 @@ function tap<T>(reader: ResponseReader<T>, raw: { push(text: string): void }): R
 
 /** One answer of a model. A body that the endpoint refuses for something that can be left out goes out again without it. */
 export async function askModel(request: ModelRequest): Promise<ModelAnswer> {
-  const { url, headers, stream, signal, raw } = request
+  const { url, headers, stream, signal, raw, onGrowth } = request
   const deadline = Date.now() + REQUEST_TIMEOUT_MS
   const body = createRepairedBody(url, {
     ...(stream && { stream_options: { include_usage: true } }),
@@ -204,7 +219,7 @@ export async function askModel(request: ModelRequest): Promise<ModelAnswer> {
     const timeoutMs = Math.min(CALL_TIMEOUT_MS, deadline - Date.now())
     try {
       const answer = await post(
-        { url, headers, body: encodeBody(body.current()), signal, timeoutMs },
+        { url, headers, body: encodeBody(body.current()), signal, timeoutMs, onGrowth },
         raw ? tap(reader, raw) : reader,
       )
       body.remember()

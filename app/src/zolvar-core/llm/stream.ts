@@ -67,6 +67,7 @@ export function createAnswerReader(onPiece: OnPiece) {
   // What one network chunk brought, sent on as one piece.
   let newContent = ''
   let newReasoning = ''
+  let hasGrown = false
 
   function addToolCall(delta: ToolCallDelta, isWhole: boolean): void {
     const { index, function: called } = delta
@@ -93,6 +94,7 @@ export function createAnswerReader(onPiece: OnPiece) {
     if (thought) reasoning.push(thought)
     newContent += text
     newReasoning += thought
+    hasGrown ||= !!text || !!thought || Array.isArray(delta.tool_calls)
     addReasoningDetails(reasoningDetails, delta.reasoning_details)
     extraContent = delta.extra_content ?? extraContent
     if (Array.isArray(delta.tool_calls))
@@ -164,6 +166,13 @@ export function createAnswerReader(onPiece: OnPiece) {
         flushPieces() // text that came together with an error has come
       }
       return ended
+    },
+
+    /** Whether more of the answer has come since it was last asked. Signs of life bring nothing. */
+    takeGrowth() {
+      const grew = hasGrown
+      hasGrown = false
+      return grew
     },
 
     /** True when the answer is complete, though its end mark is still to come. */

@@ -33,6 +33,8 @@ import { type PendingCall, traceRound } from './trace.ts'
 
 const CUT_OFF_REASONS: Partial<Record<string, RunCutOff>> = { length: 'length', content_filter: 'filter' }
 const PREPARE_TIMEOUT_MS = 60_000
+/** The host gives up on a run of which it hears nothing. */
+const SIGN_OF_LIFE_MS = 30_000
 const CANCEL_MEMORY_MS = 60 * 60_000
 const ABANDONED_MS = 24 * 60 * 60_000
 
@@ -175,6 +177,11 @@ export function createRuns({ emit, callHost }: RunsDeps) {
     }
     if (tools.length) body.tools = tools
     if (transport.reasoningEffort) body.reasoning_effort = transport.reasoningEffort
+    let heardAt = performance.now()
+    const tell = (content: string, reasoning: string) => {
+      heardAt = performance.now()
+      emit({ type: 'agent.delta', runId, content, reasoning })
+    }
     try {
       return await askModel({
         url: transport.url,
@@ -186,7 +193,10 @@ export function createRuns({ emit, callHost }: RunsDeps) {
         resend: run.rounds > 0,
         onPiece(content, reasoning) {
           onStreamed()
-          emit({ type: 'agent.delta', runId, content, reasoning })
+          tell(content, reasoning)
+        },
+        onGrowth() {
+          if (performance.now() - heardAt >= SIGN_OF_LIFE_MS) tell('', '')
         },
       })
     } finally {

@@ -75,6 +75,28 @@ test('a call that times out is cancelled in the core by its kind, and its late a
   )
 })
 
+test('a run is waited for as long as its answer grows', async () => {
+  const { bridge, invoke } = await startFake()
+  await bridge.start()
+  const heard = vi.fn()
+  bridge.onCoreEvent(heard)
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const ended = vi.fn()
+  const [run, other] = ['run-1', 'run-2'].map((runId) => invoke('agent.run.tools', { runId }).catch(ended))
+  const event = { type: 'agent.delta', runId: 'run-1', content: '', reasoning: '' }
+  for (const count of [1, 2, 3]) {
+    vi.advanceTimersByTime(300_000)
+    await invoke('fake.write', { pieces: [`${JSON.stringify({ type: 'event', event })}\n`] })
+    await waitFor(() => expect(heard).toHaveBeenCalledTimes(count))
+  }
+  await other
+  expect(ended).toHaveBeenCalledOnce()
+  vi.advanceTimersByTime(660_000)
+  await run
+  expect(ended).toHaveBeenCalledTimes(2)
+})
+
 test('abortPending ends the calls of one run at once and tells the core', async () => {
   const { bridge, invoke, received } = await startFake()
   await bridge.start()
