@@ -13,6 +13,8 @@ const RECENT_MESSAGES = 200
 const SNAPSHOT_MESSAGE_MAX_CHARS = 600
 const SUMMARY_MESSAGE_MAX_CHARS = 1200
 const FEWEST_SUMMARY_CHARS = 75
+/** Of an earlier handoff, in messages. */
+const FORMER_MAX_MESSAGES = 3
 const HANDOFF_COMMENTARY_HEADER = '## 归纳（模型整理，可能有误）'
 const SNAPSHOT_HEADER = '## 原文快照（未经模型改写）'
 const ROLE_LABELS: Partial<Record<string, string>> = { user: '用户', assistant: '助手' }
@@ -33,9 +35,15 @@ const HANDOFF = {
 ## 关键上下文（决策、约束、坑；没有则写「无」）
 ## 下一步建议（最多 3 条）
 全文 600 字以内。`,
-  USER: (title: string, messages: readonly HandoffMessage[], maxChars: number) =>
+  USER: (title: string, former: string, messages: readonly HandoffMessage[], maxChars: number) =>
     [
       `会话标题：${title || '（无）'}`,
+      ...(former
+        ? [
+            '更早的交接（其中仍然有效的目标、约束和未完成项要带进新的交接；与下面的对话冲突时以对话为准）：',
+            former.slice(0, FORMER_MAX_MESSAGES * maxChars).toWellFormed(),
+          ]
+        : []),
       '对话记录：',
       ...messages.filter(({ content }) => content.trim()).map(({ role, content }) => lineOf(role, content, maxChars)),
     ].join('\n'),
@@ -56,10 +64,13 @@ function buildSnapshot(messages: readonly HandoffMessage[], budgetChars: number)
 }
 
 /** A conversation is often handed off because it has become long: less is told of each message until the model takes it. */
-async function summarize(userData: string, title: string, messages: readonly HandoffMessage[]): Promise<string> {
+async function summarize(
+  userData: string,
+  { title, former, messages }: { title: string; former: string; messages: readonly HandoffMessage[] },
+): Promise<string> {
   for (let maxChars = SUMMARY_MESSAGE_MAX_CHARS; ; maxChars /= 2) {
     try {
-      return (await chatCompletion(userData, HANDOFF.USER(title, messages, maxChars), HANDOFF.SYSTEM)).trim()
+      return (await chatCompletion(userData, HANDOFF.USER(title, former, messages, maxChars), HANDOFF.SYSTEM)).trim()
     } catch (error) {
       if (maxChars <= FEWEST_SUMMARY_CHARS || !isContextOverflowError(error)) throw error
     }
@@ -68,7 +79,10 @@ async function summarize(userData: string, title: string, messages: readonly Han
 
 export type SessionHandoff = Awaited<ReturnType<typeof generateSessionHandoff>>
 
-/** Replaces the session's earlier handoff. */
+/**
+ * Replaces the session's earlier handoff, and carries on what that one says: it may be the one that the session has taken
+ * over, whose rules stand in none of its own messages.
+ */
 export async function generateSessionHandoff(
   { userData, gateway }: { userData: string; gateway: GatewayCaller },
   options: { sessionId?: string },
@@ -85,7 +99,8 @@ export async function generateSessionHandoff(
   const messages = rows.map(({ role, content }) => ({ role, content: unpackMessageMeta(content).content }))
   if (!messages.length) throw codedError('EMPTY_SESSION', '会话没有消息，无交接可生成')
 
-  const summary = await summarize(userData, title, messages)
+  const former = (await gateway.invokeRpc('memory.handoff_get', { sessionId }))?.payload ?? ''
+  const summary = await summarize(userData, { title, former, messages })
   if (!summary) throw codedError('EMPTY_HANDOFF', '模型未返回交接正文')
   const snapshot = buildSnapshot(messages, getAgentLimits(userData).handoffSnapshotMaxChars)
   const payload = snapshot ? `${HANDOFF_COMMENTARY_HEADER}\n${summary}\n\n${snapshot}` : summary

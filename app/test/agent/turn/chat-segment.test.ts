@@ -157,7 +157,7 @@ test.each([
 test('a handoff holds the summary, also of a conversation too long for the model, and then what was said', async () => {
   const tooLong = { status: 400, body: { error: { message: 'maximum context length is 600 tokens' } } }
   const { gateway, userData, sessionId, service } = await openSegments(
-    [{ text: ' ' }, tooLong, { text: 'summary' }],
+    [{ text: ' ' }, tooLong, { text: 'summary' }, { text: 'next' }],
     (baseUrl) => ({ baseUrl, apiKey: 'key', textModel: 'm' }),
   )
   const generate = () => generateSessionHandoff({ userData, gateway }, { sessionId })
@@ -171,4 +171,7 @@ test('a handoff holds the summary, also of a conversation too long for the model
     `## 归纳（模型整理，可能有误）\nsummary\n\n## 原文快照（未经模型改写）\n[用户] ${'x'.repeat(600)}…\n[助手] done`,
   )
   expect(String(service.requests[2]!.body.messages[1]!.content)).toContain(`[用户] ${'x'.repeat(600)}…\n[助手] done`)
+  // A conversation that has taken over another one hands on what it knows from there.
+  await generate()
+  expect(String(service.requests[3]!.body.messages[1]!.content)).toMatch(/更早的交接.*\nsummary\n/s)
 })
