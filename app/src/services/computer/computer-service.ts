@@ -47,6 +47,8 @@ interface RememberedView {
   displayIndex: number
   view: ComputerView
   signature: number
+  /** The window in front at that time. */
+  front: number
 }
 
 /** Where one call looks and acts. */
@@ -81,6 +83,16 @@ function handsOf(user32: User32): Hands {
 }
 
 const sessionKeyOf = ({ sessionId }: ComputerCall) => trimmed(sessionId) || '-'
+/** The only ones that mean no window, or another one than that in front. */
+const FREE_ACTIONS: readonly string[] = ['wait', 'move', 'activate_window']
+
+const windowChangedError = (title: string) =>
+  computerError(
+    'WINDOW_CHANGED',
+    `前台窗口在你上次看到的画面之后换成了「${title}」（用户可能正在用这台电脑，或弹出了对话框）；动作没有执行，以免点错或把文字输入到别的窗口`,
+    '先 action=screenshot 看清现在的画面；要回到原来的窗口，用 list_windows + activate_window。',
+  )
+
 const signed = (frame: CapturedFrame) => ({ frame, signature: frame.signature() })
 
 const cropTo = (frame: CapturedFrame, display: Rect, area: Rect) =>
@@ -135,10 +147,11 @@ export function createComputerService({
 
   /** The image becomes the session's coordinate space. */
   async function deliver(scene: Scene, area: Rect, { frame, signature }: ReturnType<typeof signed>) {
-    const { call, display, seen } = scene
+    const { call, display, seen, hands } = scene
+    const front = hands.foregroundWindow()
     const { mime, base64, width, height } = await encodeWithinBudget(frame, call.visionBudget)
     const view = viewOf(area, { width, height })
-    remember(sessionKeyOf(call), { displayIndex: display.index, view, signature })
+    remember(sessionKeyOf(call), { displayIndex: display.index, view, signature, front })
     return {
       ...factsOf(scene, view),
       screen: { width, height },
@@ -181,11 +194,20 @@ export function createComputerService({
     return { ...(await deliver(scene, view.area, cropTo(last.frame, display, view.area))), stable }
   }
 
+  /** Between a look and its click lie many seconds, in which the user may have turned to something else. */
+  function requireSeenWindow({ call, hands }: Scene) {
+    const front = hands.foregroundWindow()
+    const seen = memory.get(sessionKeyOf(call))?.last.front
+    if (front && seen && front !== seen && !FREE_ACTIONS.includes(call.action))
+      throw windowChangedError(hands.foregroundWindowTitle())
+  }
+
   /** What was carried out is reported so even without a picture, or the model would do it again. */
   async function act(scene: Scene) {
     const { call, hands, display, pointing } = scene
     const performing = async () => {
       getStopOfCall()?.throwIfAborted() // it may have waited for its turn
+      requireSeenWindow(scene)
       return perform(hands, call, pointing)
     }
     const done = { ...(await (call.action === 'wait' ? performing() : inTurn('hands', performing))), applied: true }

@@ -55,10 +55,11 @@ export async function perform(hands: Hands, call: ComputerCall, view: ComputerVi
 
   async function click() {
     await locate()
-    hands.clickMouseButton(button)
+    const press = () => hands.clickMouseButton(button, coordinate && start)
+    press()
     if (action !== 'double_click') return
     await sleep(BETWEEN_CLICKS_MS)
-    hands.clickMouseButton(button)
+    press()
   }
 
   switch (action) {

@@ -23,7 +23,15 @@ function simulate() {
     { index: 0, primary: true, x: 0, y: 0, width: 2560, height: 1440 },
     { index: 1, primary: false, x: -1920, y: 0, width: 1920, height: 1080 },
   ]
-  const machine = { displays, sent: [] as string[], cursor: [0, 0], shade: () => 0, drops: (_event: string) => false }
+  const machine = {
+    displays,
+    sent: [] as string[],
+    cursor: [0, 0],
+    pressedAt: [0, 0],
+    front: 1,
+    shade: () => 0,
+    drops: (_event: string) => false,
+  }
 
   function describe(event: InputEvent): string {
     if (event.type === 1) {
@@ -31,6 +39,7 @@ function simulate() {
       return `${wVk ? wVk.toString(16) : String.fromCharCode(wScan)}${dwFlags & 1 ? 'x' : ''}${dwFlags & 2 ? '↑' : '↓'}`
     }
     const { dx = 0, dy = 0, dwFlags, mouseData } = event.u.mi
+    if (dwFlags === 2) machine.pressedAt = machine.cursor
     if (dwFlags !== 0xc001) return mouseData ? `wheel ${mouseData}` : `button ${dwFlags}`
     machine.cursor = [DESKTOP[0] + ((dx * DESKTOP[2]) >> 16), (dy * DESKTOP[3]) >> 16]
     return `@${machine.cursor}`
@@ -50,7 +59,7 @@ function simulate() {
     },
     GetSystemMetrics: (index) => DESKTOP[index - 76] ?? 0,
     GetPhysicalCursorPos: (point) => fill(point, machine.cursor),
-    GetForegroundWindow: () => 1,
+    GetForegroundWindow: () => machine.front,
     GetWindowTextW: (window, text) => text.write(WINDOWS[window - 1]!.title, 'utf16le') / 2,
     GetDesktopWindow: () => 0,
     GetWindow: (window) => (window + 1) % (WINDOWS.length + 1),
@@ -112,7 +121,33 @@ test('two sessions at once don’t get between each other’s move and click, or
     act('click', { sessionId: 'b', coordinate: [50, 60] }),
     act('type', { sessionId: 'c', text: 'x' }),
   ])
-  expect(sent.slice(-7)).toEqual(['button 4', '11↑', '@50,60', 'button 2', 'button 4', 'x↓', 'x↑'])
+  expect(sent.slice(-8)).toEqual(['button 4', '11↑', '@50,60', '@50,60', 'button 2', 'button 4', 'x↓', 'x↑'])
+})
+
+test('a user who works at the same time gets neither the click nor the text', async () => {
+  const machine = simulate()
+  const { act, sent } = machine
+  await act('screenshot')
+  const clicking = act('click', { coordinate: [784, 441] })
+  await until(() => sent.length).toBe(1)
+  machine.cursor = [9, 9] // his hand is on the mouse
+  await clicking
+  expect(machine.pressedAt).toEqual([1280, 720])
+
+  machine.front = 3 // he turns to his mail
+  const before = sent.length
+  for (const [action, params] of [
+    ['type', { text: 'x\n' }],
+    ['key', { key: 'enter' }],
+    ['click', {}],
+  ] as const)
+    await expect(act(action, params)).rejects.toMatchObject({
+      code: 'WINDOW_CHANGED',
+      message: expect.stringContaining('「Mail」'),
+    })
+  expect(sent.length).toBe(before)
+  expect(await act('screenshot')).toMatchObject({ activeWindow: 'Mail' })
+  expect(await act('type', { text: 'x' })).toMatchObject({ typed: 1 })
 })
 
 test('changed and stable are told only as they were seen', async () => {

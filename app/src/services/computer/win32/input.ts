@@ -81,30 +81,34 @@ export function createWin32Input(user32: User32) {
   }
 
   /** Never relative: the pointer's acceleration would distort that. */
-  function moveMouseToPhysical({ x, y }: Point) {
+  function moveEvent({ x, y }: Point) {
     const metric = (name: keyof typeof VIRTUAL_SCREEN) => user32.GetSystemMetrics(VIRTUAL_SCREEN[name])
     const place = {
       dx: normalised(x - metric('x'), metric('width')),
       dy: normalised(y - metric('y'), metric('height')),
     }
-    sendInputs([mouseEvent(MOVE_ON_VIRTUAL_DESKTOP, place)], `鼠标移动到 (${x}, ${y})`)
+    return mouseEvent(MOVE_ON_VIRTUAL_DESKTOP, place)
   }
 
-  const buttonSender = (button: string) => (way: 'down' | 'up') =>
+  const moveMouseToPhysical = (point: Point) => sendInputs([moveEvent(point)], `鼠标移动到 (${point.x}, ${point.y})`)
+
+  /** With a point, nothing comes between the move and the button: the user may have his hand on the mouse. */
+  const buttonSender = (button: string) => (way: 'down' | 'up', at?: Point) =>
     sendInputs(
-      [mouseEvent((BUTTON_FLAGS.get(button) ?? LEFT_FLAGS)[way])],
+      [...(at ? [moveEvent(at)] : []), mouseEvent((BUTTON_FLAGS.get(button) ?? LEFT_FLAGS)[way])],
       `鼠标${way === 'down' ? '按下' : '抬起'}（${button}）`,
     )
 
-  function clickMouseButton(button: string) {
+  function clickMouseButton(button: string, at?: Point) {
     const send = buttonSender(button)
-    send('down')
+    send('down', at)
     send('up')
   }
 
-  /** The cursor stands at `from` already. */
   function dragMouse(from: Point, to: Point, button: string) {
-    return whileHeld(buttonSender(button), async () => {
+    const send = buttonSender(button)
+    const hold = (way: 'down' | 'up') => send(way, way === 'down' ? from : undefined)
+    return whileHeld(hold, async () => {
       await sleep(DRAG.holdMs)
       for (let step = 0; step <= DRAG.steps; step++) {
         const along = (axis: keyof Point) => Math.round(from[axis] + ((to[axis] - from[axis]) * step) / DRAG.steps)
@@ -112,6 +116,7 @@ export function createWin32Input(user32: User32) {
         await sleep(DRAG.stepMs)
       }
       await sleep(DRAG.holdMs)
+      moveMouseToPhysical(to) // once more, should the user have moved it
     })
   }
 

@@ -87,5 +87,11 @@ export function createWin32Windows(user32: User32, input: Win32Input) {
     if (!bringForward(handle)) throw activateFailedError(titleOf(handle) || `#${handle}`)
   }
 
-  return { listWindows, activateWindow, foregroundWindowTitle: () => titleOf(user32.GetForegroundWindow()) }
+  return {
+    listWindows,
+    activateWindow,
+    /** 0 for a moment while it changes. */
+    foregroundWindow: () => user32.GetForegroundWindow(),
+    foregroundWindowTitle: () => titleOf(user32.GetForegroundWindow()),
+  }
 }
