@@ -219,6 +219,30 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     await until(note).not.toContain('POST')
   },
 
+  async 'a form for a window of its own is sent there too, and once'({ open, call, attempt, text }, { site }) {
+    const prepare = async (fields: object, more = '') => {
+      await call('tabs', { action: 'close' })
+      await open('/form')
+      const all = JSON.stringify({ method: 'post', ...fields })
+      await call('evaluate', { script: `Object.assign(document.forms[0], ${all}); ${more}` })
+    }
+    await open('/order')
+    const before = Number.parseInt(String(await text()), 10)
+    await prepare({ action: '/order', target: '_blank' })
+    await call('click', { selector: 'button' })
+    await until(text).toBe(`${before + 1} orders`)
+    await prepare({ action: '/order', target: 'till' }, `window.open('', 'till'); document.forms[0].submit()`)
+    await until(text).toBe(`${before + 2} orders`)
+
+    await prepare({ action: '/pay', target: '_blank' })
+    await call('click', { selector: 'button' })
+    const seen = await attempt('snapshot', { timeoutMs: 500 })
+    expect(`${seen.errorCode} ${seen.note}`).toMatch(/FORM_PENDING|POST .*\/pay/)
+    await fetch(`${site.origin}/pay`)
+    await until(text).toContain('paid once')
+    await call('tabs', { action: 'close' })
+  },
+
   async 'scripts and assertions'({ open, call, attempt, read }) {
     await open('/form')
     expect(await attempt('evaluate', { script: 'throw new TypeError("no")' })).toMatchObject({

@@ -77,10 +77,21 @@ function watchForms({ context }: Session, guard: PageGuard) {
   })
 }
 
+function isForNewTab(request: Request): boolean {
+  if (!request.isNavigationRequest()) return false
+  try {
+    return !request.frame()
+  } catch {
+    return true
+  }
+}
+
+/** A form that is sent into a new tab leaves its page as it was too: there is no such tab before the server's answer. */
 function watchSending({ context, news }: Session) {
-  context.on('request', (request) =>
-    news.sends(request, { type: request.resourceType(), method: request.method(), url: request.url() }),
-  )
+  context.on('request', (request) => {
+    const type = isForNewTab(request) ? 'fetch' : request.resourceType()
+    news.sends(request, { type, method: request.method(), url: request.url() })
+  })
   context.on('response', (response) => news.isAnswered(response.request()))
   context.on('requestfailed', news.isAnswered)
 }

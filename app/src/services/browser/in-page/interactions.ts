@@ -39,6 +39,7 @@ export const targetOf = ({ ref, selector, frame }: ElementArgs): Target => ({
   frame: normalizeFrameSpec(frame),
 })
 
+export const buildPostKeeperScript = builderOf('postKeeper')
 export const buildClickCoordsScript = builderOf('clickCoords')
 export const buildDragCoordsScript = builderOf('dragCoords')
 export const buildElementBoundsScript = builderOf('elementBounds')

@@ -4,6 +4,7 @@ import { expect, waitCondition } from './checks.page.ts'
 import { contentSignals } from './content-signals.page.ts'
 import { evaluate, probe } from './evaluation.page.ts'
 import { focusField, readField, selectField, selectOption, typePrepare, uploadFile } from './fields.page.ts'
+import { postKeeper } from './forms.page.ts'
 import { annotate, clearAnnotation } from './overlay.page.ts'
 import { pdfFile } from './pdf-file.page.ts'
 import { clickCoords, dragCoords, elementBounds, scrollPage, scrollTarget } from './pointer.page.ts'
@@ -37,6 +38,7 @@ export const scripts: PageScripts = {
   readLocalStorage,
   consoleErrorHook,
   timelineRecorder,
+  postKeeper,
   contentSignals,
   elementCount: () => document.getElementsByTagName('*').length,
   a11yDomScan,

@@ -37,6 +37,7 @@ export interface PageScripts {
 
   consoleErrorHook(): 'installed' | 'already'
   timelineRecorder(): 'installed' | 'already'
+  postKeeper(): 'installed' | 'already'
   contentSignals(): ContentSignals
   elementCount(): number
   pdfFile(): Promise<Report.PdfFile | null>

@@ -5,6 +5,7 @@ import { withTimeout } from '../../../foundation/base/with-timeout.ts'
 import type { AppWindow, Rect, Shell } from '../../shell/shell.ts'
 import { type BrowserEngine, CHROME_USER_AGENT, type EngineDeps, type TabsArgs } from '../engine.ts'
 import { ENGINE_BROWSERVIEW } from '../engine-target.ts'
+import { buildPostKeeperScript } from '../in-page/interactions.ts'
 import { browserPartitionForSession, type CookieStore } from '../partition-cookies.ts'
 import type { Viewport } from '../viewport.ts'
 import { createCaptures, recordDownload } from './captures.ts'
@@ -83,6 +84,7 @@ export function createBrowserViewController({
         const capture = createCaptures(journals, sessionId, state)
         return (session) => {
           capture(session)
+          session.tell('Page.addScriptToEvaluateOnNewDocument', { source: buildPostKeeperScript() })
           guardRequests(session, { log, routes, mayLoadFile: (url) => mayLoadFile(sessionId, url) })
           emulation.replayOn(session)
         }

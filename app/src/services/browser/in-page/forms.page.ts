@@ -1,0 +1,47 @@
+// Forms that a page posts into a window of its own. The view has no such windows: it would open the bare address, and
+// the order or payment would never be sent. So they are sent from the tab in which they stand.
+import { attributeOf } from './elements.page.ts'
+import type { PageScripts } from './scripts.ts'
+
+const KEEPER_FLAG = '__zolvarPostsKept'
+const OWN_TARGETS = ['', '_self', '_parent', '_top']
+
+/** When it can't be known, it is one: a set of frames must go on working. */
+function isFrameName(name: string, within: Window): boolean {
+  try {
+    const named = [...within.document.querySelectorAll('iframe, frame')]
+    const frames = Array.from({ length: within.length }, (_, index) => within[index])
+    return (
+      within.name === name ||
+      named.some((frame) => attributeOf(frame, 'name') === name) ||
+      frames.some((frame) => frame && isFrameName(name, frame))
+    )
+  } catch {
+    return within === top // below it, another site's frame holds no target of this page
+  }
+}
+
+function keep(form: HTMLFormElement, submitter?: Element | null) {
+  const said = (name: string) => (submitter && attributeOf(submitter, `form${name}`)) || attributeOf(form, name)
+  const target = said('target') || document.querySelector('base[target]')?.getAttribute('target') || ''
+  if (said('method').toLowerCase() !== 'post' || OWN_TARGETS.includes(target.toLowerCase())) return
+  if (target.toLowerCase() !== '_blank' && isFrameName(target, top ?? window)) return
+  if (submitter?.hasAttribute('formtarget')) submitter.setAttribute('formtarget', '_top')
+  else form.setAttribute('target', '_top')
+}
+
+export const postKeeper: PageScripts['postKeeper'] = () => {
+  if (Reflect.get(window, KEEPER_FLAG)) return 'already'
+  Reflect.set(window, KEEPER_FLAG, true)
+  function onSubmit({ target, submitter }: SubmitEvent) {
+    if (target instanceof HTMLFormElement) keep(target, submitter)
+  }
+  // Before the page's own listeners, one of which may end the event, and after them, since one may set the target.
+  for (const capture of [true, false]) window.addEventListener('submit', onSubmit, capture)
+  const { submit } = HTMLFormElement.prototype
+  HTMLFormElement.prototype.submit = function () {
+    keep(this)
+    submit.call(this)
+  }
+  return 'installed'
+}
