@@ -200,6 +200,17 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     expect(await call('press_key', { key: 'Enter' })).toMatchObject(refused)
   },
 
+  async 'a field that the page changes once it is left'({ open, call }) {
+    await open('/form')
+    const choose = `user.addEventListener('blur', () => setTimeout(() => (user.value = 'Frankfurt (Oder)'), 50))`
+    await call('evaluate', { script: `const { user } = document.forms[0]; ${choose}` })
+    expect(await call('fill', { selector: '[name=user]', text: 'Frankfurt' })).toMatchObject({ matched: true })
+    const answers = [await call('fill', { selector: '[name=bio]', text: 'new' })]
+    await until(async () => answers.push(await call('snapshot')) && answers.map(({ note }) => note).join()).toMatch(
+      /user: Frankfurt → Frankfurt \(Oder\)/,
+    )
+  },
+
   async 'a form that the server is slow to answer is sent once'({ open, call, attempt }, { site }) {
     await open('/form')
     await call('evaluate', { script: `Object.assign(document.forms[0], { method: 'post', action: '/pay' })` })

@@ -68,6 +68,9 @@ function recordElementEvent({ type, target, key }: Event & { key?: string }) {
   send(type, { target: describe(target), value, key })
 }
 
+const nameOf = (field: Element) =>
+  ['aria-label', 'placeholder', 'name', 'id'].map((key) => attributeOf(field, key)).find(Boolean) ?? ''
+
 /** What the browser itself says of a field when it sends no form. It is drawn on no picture, and stands in no document. */
 function recordRefusedFields() {
   let isSending = false
@@ -79,17 +82,37 @@ function recordRefusedFields() {
   for (const type of ['click', 'keydown', 'keypress']) listen(document, type, begin)
   listen(document, 'invalid', ({ type, target }) => {
     if (!isSending || !(target instanceof Element)) return
-    const name = ['aria-label', 'placeholder', 'name', 'id'].map((key) => attributeOf(target, key)).find(Boolean)
     send(type, {
       target: describe(target),
-      value: `${name ?? ''}: ${textOf(Reflect.get(target, 'validationMessage'))}`,
+      value: `${nameOf(target)}: ${textOf(Reflect.get(target, 'validationMessage'))}`,
     })
   })
+}
+
+const ALTERING_MS = 200
+
+/** Such as a search field that takes the first suggestion, or a date that is read in another order. */
+function recordAlteredFields() {
+  const watched = new Set<EventTarget>()
+  function begin({ target }: Event) {
+    const isField = target instanceof HTMLTextAreaElement || target instanceof HTMLInputElement
+    if (!isField || isPassword(target) || target.type === 'file' || !target.value || watched.has(target)) return
+    const before = target.value
+    watched.add(target)
+    setTimeout(() => {
+      watched.delete(target)
+      const name = nameOf(target)
+      const value = `${name}: ${before.slice(0, TEXT_LENGTH)} → ${target.value.slice(0, TEXT_LENGTH)}`
+      if (target.value !== before) send('altered', { target: describe(target), value })
+    }, ALTERING_MS)
+  }
+  for (const type of ['change', 'blur']) listen(document, type, begin)
 }
 
 export const timelineRecorder: PageScripts['timelineRecorder'] = () =>
   installOnce(RECORDER_FLAG, () => {
     recordRefusedFields()
+    recordAlteredFields()
     for (const type of PAGE_EVENT_TYPES) listen(document, type, recordElementEvent)
     for (const reason of ['popstate', 'hashchange'])
       listen(window, reason, () => send('navigate', { reason, url: location.href }))

@@ -34,6 +34,8 @@ export function createPageNews() {
       const { channel, type, value } = fieldsOf(parseJsonOrUndefined(row))
       if (channel === TIMELINE_CHANNEL && type === 'invalid')
         add(`浏览器的表单校验没有通过，表单很可能没有提交：「${textOf(value).slice(0, FIELD_CHARS)}」`)
+      if (channel === TIMELINE_CHANNEL && type === 'altered')
+        add(`离开输入框之后，页面自己改了它的内容，请核对是不是你要的：「${textOf(value).slice(0, FIELD_CHARS)}」`)
     },
     /** `type` as the browser names it: a form's own request is waited for, and a beacon is none of the user's business. */
     sends(key: unknown, { type, method, url }: { type: string; method: string; url: string }) {
