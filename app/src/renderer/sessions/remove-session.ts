@@ -124,7 +124,9 @@ async function confirmLoss(question: string, sessionIds: readonly string[]): Pro
     ])
     const ofPlans = plans.fileCount ? t('delete_plan_work', plans.fileCount, plans.runIds.join('\n')) : ''
     const work = fileCount ? t('delete_copy_work', fileCount, places.join('\n')) : ''
-    return await confirmDialog(question + ofPlans + work + (isUnread ? t('delete_copy_unknown') : ''))
+    return await confirmDialog(
+      question + t('delete_stays') + ofPlans + work + (isUnread ? t('delete_copy_unknown') : ''),
+    )
   } finally {
     isAsking = false
   }

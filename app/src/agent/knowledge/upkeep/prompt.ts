@@ -11,9 +11,11 @@ const UNIFIED_KNOWLEDGE_SCHEMA = `只输出 JSON，不要 Markdown 包裹或额�
 }`
 
 const PROJECT_MEMORY_FILE_RULE =
-  '与工作空间架构/约定/常用命令/目录结构相关的事实标 scope=project，其余标 scope=global。' +
+  '与工作空间架构/约定/常用命令/目录结构相关的事实标 scope=project，' +
+  '这里的内容（客户、案件、合同、人物、金额、期限、结论）也标 scope=project。' +
+  'scope=global 只给换一个工作空间仍然有用的（用户自己的偏好、习惯、环境）：它会出现在其他客户、其他项目的对话里。' +
   'scope=project 的条目会写进仓库里的 .zolvar/memory.md（人可读、可手改、会随仓库提交）：' +
-  '一行一句短陈述、自包含（不写「上面说的那样」），不要写密钥/口令/隐私（这类只能用 scope=global）。\n'
+  '一行一句短陈述、自包含（不写「上面说的那样」），不要写密钥/口令/隐私（用户自己的只能用 scope=global，并标 kind；客户和他人的不记）。\n'
 
 const AGENTS_MERGE_RULE =
   '   **同主题已有条目要合并，不要追加第二条**：用 action:"merge" + anchor' +
