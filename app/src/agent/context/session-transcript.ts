@@ -27,6 +27,8 @@ import {
 export const HISTORY_MESSAGES_MAX = 120
 /** What the user laid down on the first day holds for a conversation of weeks. */
 export const HISTORY_OPENING_MESSAGES = 20
+/** Short enough to stand whole in a digest. */
+const GAP_NOTE = '（程序提示：中间的对话从这里略去，前面的要求后来可能改过；拿不准先用 session_recall 按关键词查）'
 /** In place of a message's id, which the one being sent may not have yet. */
 export const NEWEST_QUESTION = 0
 const DIALOGUE_MAX_TURNS = 8
@@ -136,6 +138,17 @@ export function cloneHistoryMessages<T>(list: readonly T[] | null | undefined): 
   })
 }
 
+/**
+ * `rows` are the newest `limit` ones, and before them those with which the conversation began. Side by side they would tell
+ * of a rule that was changed in between as if it held, and that nothing else was ever said.
+ */
+export function markHistoryGap(rows: readonly MessageRow[], limit: number): MessageRow[] {
+  const at = rows.length - limit
+  const next = rows[at]
+  if (at < HISTORY_OPENING_MESSAGES || !next) return [...rows]
+  return rows.toSpliced(at, 0, { ...next, id: 0, role: 'user', content: GAP_NOTE, reasoning: null })
+}
+
 export interface RecentTurnMessage {
   id: number
   role: 'user' | 'assistant'
@@ -159,7 +172,7 @@ export async function loadRecentTurnMessages(
     opening: HISTORY_OPENING_MESSAGES,
   })
   if (!Array.isArray(rows)) return []
-  return (rows as (MessageRow & { created_at?: unknown })[])
+  return (markHistoryGap(rows, limit) as (MessageRow & { created_at?: unknown })[])
     .filter((row) => (row.role === 'user' || row.role === 'assistant') && !(row.id > lastId))
     .map((row) => ({
       id: row.id,

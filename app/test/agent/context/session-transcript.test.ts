@@ -92,6 +92,22 @@ test('a turn without a window reads its history from the ledger', async () => {
   expect(asked).toEqual(['memory.messages_recent', { sessionId: 's', limit: 120, opening: 20 }])
 })
 
+test('what was left out between the beginning of a conversation and its end is said where it stood', async () => {
+  async function historyOf(count: number) {
+    const rows = Array.from({ length: count }, (_, id) => ({ id: id + 1, role: 'user', content: 'said' }))
+    const history = await loadRecentTurnMessages(
+      fakeGateway(async () => rows),
+      's',
+      5,
+    )
+    return history.map(({ content }) => content)
+  }
+  expect(await historyOf(24)).toEqual(Array(24).fill('said'))
+  const said = await historyOf(25)
+  expect(said.splice(20, 1)).toEqual([expect.stringContaining('session_recall')])
+  expect(said).toEqual(Array(25).fill('said'))
+})
+
 test('the recent dialogue holds the last eight rows before the message being sent', () => {
   const messages = Array.from({ length: 9 }, (_, i) => ({ role: i % 2 ? 'assistant' : 'user', content: `m${i}` }))
   const sending = buildSessionChatHistoryFromMessages(messages, {}, helpers)

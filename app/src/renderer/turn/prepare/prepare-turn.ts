@@ -6,6 +6,7 @@ import {
   buildSessionChatHistoryFromMessages,
   HISTORY_MESSAGES_MAX,
   HISTORY_OPENING_MESSAGES,
+  markHistoryGap,
   type PreparedTask,
 } from '../../../agent/context/session-transcript.ts'
 import {
@@ -123,7 +124,7 @@ async function withEarlierMessages(sessionId: string, shown: SentUserTurn['histo
       limit,
       opening: HISTORY_OPENING_MESSAGES,
     })
-    return [...gatewayRowsToMessages(earlier), ...shown]
+    return [...gatewayRowsToMessages(markHistoryGap(earlier, limit)), ...shown]
   } catch (error) {
     console.warn('earlier messages not read', error) // the turn goes on with what is shown
     return shown
