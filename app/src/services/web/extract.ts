@@ -10,6 +10,8 @@ const ENOUGH_CANDIDATES = 6
 /** Of a container that is only guessed from its name. */
 const MIN_GUESSED_CHARS = 40
 const SEMANTIC_BONUS = 1.35
+/** What the others must have of the longest one's text. */
+const LEAST_LIST_SHARE = 0.25
 
 const SILENT_TAGS = new Set(words('script style noscript template'))
 const NOISE_TAGS = new Set([
@@ -157,7 +159,31 @@ function pickContainer(root: HTMLElement): HTMLElement | undefined {
     const score = (length - inLinks) * (isSemantic(element) ? SEMANTIC_BONUS : 1)
     if (score > best.score) best = { element, score }
   }
-  return best.element
+  if (!best.element) return undefined
+
+  const { start, end } = candidates.get(best.element)!
+  const peers = [...candidates].flatMap(([element, range]) => {
+    const isBeside = range && (range.end <= start || range.start >= end)
+    return isBeside && kindOf(element) === kindOf(best.element!) ? [{ element, length: lengthOf(range) }] : []
+  })
+  const others = peers.reduce((sum, { length }) => sum + length, 0)
+  if (others < lengthOf({ start, end }) * LEAST_LIST_SHARE) return best.element
+  return holderOf([best.element, peers[0]!.element, peers.at(-1)!.element])
+}
+
+/** Of offers, results or news each may be an article, and the content is what holds them all. A few teasers are no list. */
+const kindOf = (element: HTMLElement) =>
+  isSemantic(element) ? tagOf(element) : `${tagOf(element)}.${element.getAttribute('class')}`
+
+function holderOf([first, ...others]: HTMLElement[]): HTMLElement | undefined {
+  const linesUp = others.map((element) => new Set(lineUp(element)))
+  return lineUp(first!).find((element) => linesUp.every((line) => line.has(element)))
+}
+
+function lineUp(element: HTMLElement): HTMLElement[] {
+  const line = [element]
+  for (let at = element.parentNode; at; at = at.parentNode) line.push(at)
+  return line
 }
 
 /** Answers how long a part of the text is with single blanks, and none at its ends. */
@@ -180,9 +206,16 @@ function lengthsOnOneLine(text: string) {
   }
 }
 
+/** A timetable or a list of offers often stands in a form, for the sake of its buttons. */
+const isContentForm = (element: HTMLElement) =>
+  tagOf(element) === 'form' && element.querySelector('table, article, li, h1, h2, h3') !== null
+
 function isNoise(element: HTMLElement): boolean {
   const signature = `${element.getAttribute('class') ?? ''} ${element.id}`.toLowerCase()
-  return NOISE_TAGS.has(tagOf(element)) || signature.split(/[\s_-]/).some((word) => NOISE_WORDS.has(word))
+  return (
+    (NOISE_TAGS.has(tagOf(element)) && !isContentForm(element)) ||
+    signature.split(/[\s_-]/).some((word) => NOISE_WORDS.has(word))
+  )
 }
 
 /** Code stays whole: its colouring has classes such as "comment". */

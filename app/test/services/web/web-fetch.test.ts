@@ -20,6 +20,24 @@ test.for([
     'main',
   ],
   [
+    'of a list of articles none is left out',
+    `<p>page</p><div>${['a', 'b', 'c'].map((room) => `<article>${long(room)}</article>`).join('')}</div>`,
+    ['a', 'b', 'c'].map((room) => long(room)).join('\n\n'),
+    'main',
+  ],
+  [
+    'an article stands without its teasers',
+    `<article>${long('a', 99)}</article><p>page</p><article>more</article>`,
+    long('a', 99),
+    'main',
+  ],
+  [
+    'a form around a table is content',
+    '<main>Trains<form><table><tr><td>08:00</td></tr></table><button>Book</button></form><form>Search</form></main>',
+    'Trains\n\n08:00',
+    'main',
+  ],
+  [
     'noise goes by whole words',
     '<main class="nav"><nav>x</nav><i class="post-sidebar">x</i><i id="sideBar">x</i><i class="address">kept</i></main>',
     'kept',
