@@ -27,6 +27,10 @@ const BLOCK_TAGS = new Set(
     dd dt header footer aside nav hr br form`),
 )
 
+const CELL_TAGS = new Set(['td', 'th'])
+/** Without it, each value after the gap would stand in the column before its own. */
+const EMPTY_CELL = '—'
+
 export interface ExtractedContent {
   title: string
   text: string
@@ -104,14 +108,17 @@ function rawTextOf(
     pieces.push(piece)
     length += piece.length
   }
-  function walk(node: Node, isCode: boolean) {
+  function walk(node: Node, isCode: boolean, hasColumns = false) {
     if (node instanceof TextNode) return add(isCode ? codeText(node.text) : node.text)
     if (!(node instanceof HTMLElement) || SILENT_TAGS.has(tagOf(node))) return
     const leave = visit?.(node, length)
     const isPre = tagOf(node) === 'pre'
     const edge = isPre || BLOCK_TAGS.has(tagOf(node)) ? '\n' : ''
     add(edge)
-    for (const child of node.childNodes) walk(child, isCode || isPre)
+    const isTable = tagOf(node) === 'table'
+    const inColumns = isTable ? node.querySelector('th') !== null : hasColumns
+    for (const child of node.childNodes) walk(child, isCode || isPre, inColumns)
+    if (inColumns && CELL_TAGS.has(tagOf(node)) && !node.text.trim()) add(EMPTY_CELL)
     add(edge)
     leave?.(length)
   }

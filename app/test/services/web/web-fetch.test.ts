@@ -38,6 +38,12 @@ test.for([
     'main',
   ],
   [
+    'an empty cell keeps its column',
+    '<main><table><tr><th>Saver<th>Flex</tr><tr><td> </td><td>89</td></tr></table><table><td></td><td>x</td></table></main>',
+    'Saver\n\nFlex\n\n—\n\n89\n\nx',
+    'main',
+  ],
+  [
     'noise goes by whole words',
     '<main class="nav"><nav>x</nav><i class="post-sidebar">x</i><i id="sideBar">x</i><i class="address">kept</i></main>',
     'kept',
