@@ -112,6 +112,12 @@ test('a fold cuts neither the rules of the first message nor, as far as there is
   expect(folded).toMatchObject({ level: 3, messages: [{ content: rules }, ...later.map(() => ({})), {}] })
   expect(changedPositions(messages, folded.messages)).toEqual([1, 2, 3, 4, 5, 6, 7, 8])
   expect(folded.tokensAfter).toBeLessThan(0.7 * 0.9 * 16_000)
+  // What the model has found in the files that it read early in this turn belongs to its report.
+  const [call, result] = transcript(1).slice(4) as [ChatMessage, ChatMessage]
+  const finding = { ...call, content: 'a mistake on page one '.repeat(30) }
+  const rounds = [finding, result, ...Array.from({ length: 3 }, () => [call, { ...result, content: 'short' }]).flat()]
+  const turn = foldMessages({ messages: [...messages, ...rounds], tokenBudget: 16_000, triggerRatio: 0.9 })
+  expect(turn).toMatchObject({ level: 3, messages: expect.arrayContaining([finding]) })
   const small = foldMessages({ messages, tokenBudget: 4000, triggerRatio: 0.9 })
   expect(String(small.messages[0]!.content).length, 'no more than a small window has room for').toBeLessThan(600)
 })

@@ -102,7 +102,7 @@ function withNewestTexts(
   const whole = new Set(kept)
   for (let i = messages.length - 1; i >= 0; i--) {
     const { role, tool_calls: calls } = messages[i]!
-    if (kept.has(i) || role === 'tool' || calls?.length) continue
+    if (kept.has(i) || role === 'tool' || calls !== folded[i]!.tool_calls) continue
     room -= estimateMessage(messages[i]!) - estimateMessage(folded[i]!)
     if (room < 0) break
     whole.add(i)
