@@ -206,6 +206,19 @@ export async function grepWorkspace(
     encoding,
     found: createMatchReader(base, isWithheld),
   }))
+  const filesWithHit = async (args: string[]) => {
+    const files: string[] = []
+    await spawnRg(['--files-with-matches', ...args], base, {
+      timeoutMs: RG_HINT_TIMEOUT_MS,
+      onLine(line) {
+        const file = path.resolve(base, line.trim())
+        if (file !== base && !isWithheld(file)) files.push(toRelative(file, base))
+      },
+    })
+    return files.sort(comparePaths)
+  }
+  const printed = options.regex === true ? null : withPrintedQuotes(options.pattern)
+  const inPrint = printed ? filesWithHit(scopeArgs(true, hidden, printed)) : []
   const [run, ...otherRuns] = await Promise.all([
     runRg(found, [], probeOnce),
     ...otherwise.map(({ encoding, found }) => runRg(found, [`--encoding=${encoding}`])),
@@ -221,26 +234,14 @@ export async function grepWorkspace(
     answer = { ok: true, matches, truncated: killed || matches.length >= limit, source: 'rg', context }
   }
   const explained = withDocumentsHint(await withOversizeHint(answer, probeOnce), documents)
-  if (!run || killed || !isWithoutHit(explained)) return explained
-  const filesWithHit = async (args: string[]) => {
-    const files: string[] = []
-    await spawnRg(['--files-with-matches', ...args], base, {
-      timeoutMs: RG_HINT_TIMEOUT_MS,
-      onLine(line) {
-        const file = path.resolve(base, line.trim())
-        if (file !== base && !isWithheld(file)) files.push(toRelative(file, base))
-      },
-    })
-    return files.sort(comparePaths)
-  }
+  if (!run || killed || !explained.ok) return explained
+  if (!isWithoutHit(explained)) return withQuotesHint(explained, await inPrint)
   const mayBeRegex = options.regex !== true && /[\\^$*+?()[\]{}|]/.test(options.pattern) // a dot alone is one, as in `a.json`
-  const printed = options.regex === true ? null : withPrintedQuotes(options.pattern)
-  const [ignored, byRegex, inPrint] = await Promise.all([
+  const [ignored, byRegex] = await Promise.all([
     filesWithHit(['--no-ignore', ...scopeArgs(options.regex === true)]),
     mayBeRegex ? filesWithHit(scopeArgs(true, hidden)) : [],
-    printed ? filesWithHit(scopeArgs(true, hidden, printed)) : [],
   ])
-  return withQuotesHint(withRegexHint(withIgnoredHint(explained, ignored), byRegex), inPrint)
+  return withQuotesHint(withRegexHint(withIgnoredHint(explained, ignored), byRegex), await inPrint)
 }
 
 /** Absolute paths. None where ripgrep is missing. */
@@ -724,15 +725,18 @@ function withRegexHint(answer: GrepAnswer, files: readonly string[]): GrepAnswer
 
 /** Null for a text without quotes. */
 function withPrintedQuotes(text: string): string | null {
-  const pattern = escapeRegex(text).replaceAll("'", "['‘’]").replaceAll('"', '["“”]')
+  const pattern = escapeRegex(text).replaceAll("'", '[‘’‚]').replaceAll('"', '[“”„]')
   return /['"]/.test(text) ? pattern : null
 }
 
-/** Models write plain quotes, and in a novel "Martha's" would count as not there. */
+/**
+ * Models write plain quotes, and in a novel "Martha's" would count as not there. Where several have written, it would count
+ * as found, and only their half would be changed.
+ */
 function withQuotesHint(answer: GrepAnswer, files: readonly string[]): GrepAnswer {
   if (!files.length) return answer
   const note =
-    `按印刷体引号（‘’“”）则有 ${files.length} 个文件命中（如 ${files.slice(0, 3).join('、')}）：` +
+    `按印刷体引号（‘’“”„）则有 ${files.length} 个文件命中（如 ${files.slice(0, 3).join('、')}）：` +
     '要看命中行，把 pattern 里的引号换成文件里的那种再搜一次。'
   return withNote(answer, note)
 }

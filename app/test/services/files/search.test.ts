@@ -155,13 +155,16 @@ test('of a long paragraph the part with the match is shown', async () => {
     ])
 })
 
-test('a search with plain quotes that finds nothing tells of the printed ones', async () => {
+test('a search with plain quotes tells of the printed ones, also where it has found some', async () => {
   const folder = tempDir()
   writeFiles(folder, { 'ch1.md': 'It was Martha’s (old) house. “No,” he said.', 'ch2.md': 'Nobody came.' })
-  const note = expect.stringMatching(/印刷体引号（‘’“”）则有 1 个文件命中（如 ch1\.md）/)
+  const note = expect.stringMatching(/印刷体引号（‘’“”„）则有 1 个文件命中（如 ch1\.md）/)
   for (const pattern of ["Martha's (old)", '"No," he'])
     expect(await grepWorkspace(folder, { pattern })).toMatchObject({ matches: [], note })
   expect(await grepWorkspace(folder, { pattern: "Nobody's" })).not.toHaveProperty('note')
+  writeFiles(folder, { 'ch2.md': "Martha's house.", 'ch3.md': '„Nein“, sagte sie.' })
+  expect(await grepWorkspace(folder, { pattern: "Martha's" })).toMatchObject({ matches: [{ path: 'ch2.md' }], note })
+  expect(await grepWorkspace(folder, { pattern: '"Nein"' })).toHaveProperty('note', expect.stringContaining('ch3.md'))
 })
 
 test('outside a repository the caches in hidden folders stay out, and a regular expression taken for plain text is told', async () => {
