@@ -59,6 +59,14 @@ export const FILES_LABELS = {
   files_pdf_too_large: ['PDF 过大，无法在应用内预览', 'The PDF is too large to show here'],
   files_docx_hint: ['Word 只读预览', 'Word, read-only'],
   files_xlsx_hint: ['Excel 只读预览', 'Excel, read-only'],
+  files_docx_leaves_out: [
+    '只显示正文：修订一律按已接受显示，批注、页眉和页脚不显示。核对合同请用 Word 打开。',
+    'Only the text: tracked changes are shown as if accepted, comments, headers and footers not at all. Check a contract in Word.',
+  ],
+  files_xlsx_leaves_out: [
+    '只显示第一个工作表，这个文件还有其他工作表。',
+    'Only the first sheet is shown. This file has others.',
+  ],
   files_docx_missing: ['Word 预览组件未加载', 'The Word preview did not load'],
   files_xlsx_missing: ['Excel 预览组件未加载', 'The Excel preview did not load'],
   files_document_cut: [

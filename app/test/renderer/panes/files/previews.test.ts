@@ -59,10 +59,12 @@ test('a picture, a PDF, a Word file, spreadsheets, a sound and a video are shown
   expect(await page.evaluate(isHeld)).toBe(false)
 
   await open('a.docx', '<p>季度报告</p>')
+  expect(await view.innerText()).toContain('修订一律按已接受显示')
   await open('empty.docx', '（空文档）')
   for (const name of ['a.xlsx', 'old.XLS']) {
     await open(name, name)
     expect(await view.locator('td').allTextContents()).toEqual(['客户', '金额', '张三', '12.5'])
+    expect(await view.innerText()).toContain('还有其他工作表')
   }
   await open('long.xlsx', '仅加载部分内容')
   expect(await view.locator('tr').count()).toBe(2000)

@@ -15,6 +15,8 @@ export interface ConvertedDocument {
   /** As foreign as the file; '' when there is nothing to show. */
   markup: string
   isCut: boolean
+  /** The preview can't show all that the user would see in the file's own program. */
+  leavesOut: boolean
 }
 
 export type ConversionReply = ConvertedDocument | 'no-converter' | 'damaged'

@@ -25,7 +25,8 @@ const SHEET_MAX_COLUMNS = 200
 const SHEET_MAX_CELLS = 10_000
 
 async function convertWord({ bytes }: ConversionRequest): Promise<ConvertedDocument> {
-  return { markup: (await mammoth.convertToHtml({ arrayBuffer: bytes.buffer })).value, isCut: false }
+  const { value } = await mammoth.convertToHtml({ arrayBuffer: bytes.buffer })
+  return { markup: value, isCut: false, leavesOut: true }
 }
 
 function convertFirstSheet({ path, bytes }: ConversionRequest): ConvertedDocument {
@@ -33,14 +34,15 @@ function convertFirstSheet({ path, bytes }: ConversionRequest): ConvertedDocumen
   if (/\.xlsx$/i.test(path) && String.fromCharCode(...bytes.subarray(0, 2)) !== 'PK') throw new Error('not an archive')
   const { SheetNames, Sheets } = XLSX.read(bytes, { cellHTML: false, sheets: 0, sheetRows: SHEET_MAX_ROWS })
   const sheet = Sheets[SheetNames[0] ?? '']
-  if (!sheet?.['!ref']) return { markup: '', isCut: false }
+  const leavesOut = SheetNames.length > 1
+  if (!sheet?.['!ref']) return { markup: '', isCut: false, leavesOut }
   const { s: start, e: end } = XLSX.utils.decode_range(sheet['!fullref'] ?? sheet['!ref'])
   const columns = Math.min(end.c - start.c + 1, SHEET_MAX_COLUMNS)
   const rows = Math.min(end.r - start.r + 1, SHEET_MAX_ROWS, Math.floor(SHEET_MAX_CELLS / columns))
   const shownEnd = { r: start.r + rows - 1, c: start.c + columns - 1 }
   sheet['!ref'] = XLSX.utils.encode_range({ s: start, e: shownEnd })
   const markup = XLSX.utils.sheet_to_html(sheet, { header: '', footer: '' })
-  return { markup, isCut: shownEnd.r < end.r || shownEnd.c < end.c }
+  return { markup, isCut: shownEnd.r < end.r || shownEnd.c < end.c, leavesOut }
 }
 
 async function convert(request: ConversionRequest): Promise<ConversionReply> {

@@ -34,14 +34,14 @@ const labelled = (className: string, key: LabelKey) =>
 
 const line = (key: LabelKey) => labelled('artifacts-empty', key)
 
-function previewShell(kind: PreviewKind, path: string, content: Element, note?: LabelKey | false) {
+function previewShell(kind: PreviewKind, path: string, content: Element, ...notes: (LabelKey | false)[]) {
   const shell = elementOf(html`<div class="artifacts-preview-shell" data-preview="${kind}">
     <div class="artifacts-editor-head"><span class="artifacts-editor-path" title="${path}"><bdi>${path}</bdi></span></div>
   </div>`)
   const body = elementOf(html`<div class="artifacts-preview-body"></div>`)
   body.append(content)
   shell.firstElementChild!.append(labelled('artifacts-preview-hint', `files_${kind}_hint`))
-  if (note) shell.append(labelled('artifacts-editor-note', note))
+  for (const note of notes) if (note) shell.append(labelled('artifacts-editor-note', note))
   shell.append(body)
   return shell
 }
@@ -104,8 +104,9 @@ export async function buildPreview(kind: PreviewKind, path: string, signal: Abor
   signal.throwIfAborted()
   const bytes = Uint8Array.fromBase64(read.data)
   if (kind === 'docx' || kind === 'xlsx') {
-    const { markup, isCut } = await convertDocument({ kind, path, bytes, truncated: read.truncated }, signal)
-    return previewShell(kind, path, documentBody(kind, markup), (read.truncated || isCut) && 'files_document_cut')
+    const { markup, isCut, leavesOut } = await convertDocument({ kind, path, bytes, truncated: read.truncated }, signal)
+    const cut = (read.truncated || isCut) && 'files_document_cut'
+    return previewShell(kind, path, documentBody(kind, markup), cut, leavesOut && `files_${kind}_leaves_out`)
   }
   if (read.truncated) return previewShell(kind, path, line(`files_${kind}_too_large`), `files_${kind}_cut`)
   return previewShell(kind, path, kind === 'pdf' ? pdfFrame(path, bytes) : picture(path, bytes))
