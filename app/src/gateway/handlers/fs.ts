@@ -20,6 +20,7 @@ import {
   type ExactContent,
   encodeExactly,
   noteOnEncoding,
+  noteOnQuotes,
   noteOnTable,
 } from '../../services/files/file-content.ts'
 import { fileKeyHere, fileKeyOnHost, inFileOrder } from '../../services/files/file-order.ts'
@@ -390,7 +391,10 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
         assertNotebookOpens(params.filePath ?? '', params.data ?? '')
       }
       const written = await writeFileOfCall(params, waitForTurn)
-      const about = isText && noteOnTable(written.path ?? '', params.data ?? '')
+      if (!isText) return written
+      const { beforeSnippet = '', afterSnippet = '' } = written.diff ?? {}
+      const notes = [noteOnTable(written.path ?? '', params.data ?? ''), noteOnQuotes(beforeSnippet, afterSnippet)]
+      const about = notes.filter(Boolean).join('\n')
       return { ...written, ...(about && { about }) }
     },
 
