@@ -200,6 +200,15 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     expect(await call('press_key', { key: 'Enter' })).toMatchObject(refused)
   },
 
+  async 'suggestions that come at a key'({ open, call, said }) {
+    await open('/form')
+    await call('evaluate', { script: `document.forms[0].user.onkeyup = ({ target }) => say(target.value)` })
+    await call('fill', { selector: '[name=user]', text: 'Köln' })
+    await until(said).toMatch(/Köln;$/)
+    await call('type', { selector: '[name=user]', text: ' Hbf' })
+    await until(said).toMatch(/Köln Hbf;$/)
+  },
+
   async 'a field that the page changes once it is left'({ open, call }) {
     await open('/form')
     const choose = `user.addEventListener('blur', () => setTimeout(() => (user.value = 'Frankfurt (Oder)'), 50))`

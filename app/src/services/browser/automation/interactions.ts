@@ -134,7 +134,10 @@ export async function typeText(call: PageCall, args: TypeArgs) {
   const expected = before && !clear ? before.value + text : text
   async function write() {
     if (!before && (await typeIntoEditor(call, target, text, clear))) return
-    await (clear ? target.locator.fill(text, limitsOf(call)) : append(call, target, text, before?.value === ''))
+    if (!clear) return append(call, target, text, before?.value === '')
+    await target.locator.fill(text, limitsOf(call))
+    // Many a list of suggestions waits for a key.
+    if (before && takesTypedText(before)) await target.locator.press('Shift', limitsOf(call)).catch(() => {})
   }
   const failure = await failureOf(call, write())
   const after = asField(await readField())

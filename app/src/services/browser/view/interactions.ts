@@ -121,6 +121,7 @@ async function typeTrusted(call: ViewCall, target: Target, field: Field, text: s
   if (focus === 'editor' && clear) await sendKeyPress(call, 'a', ['control'])
   if (focus !== 'none') {
     await call.send('Input.insertText', { text: isTextField(field) && !clear ? field.value + text : text })
+    if (focus === 'field') await sendKeyPress(call, 'Shift', []) // many a list of suggestions waits for a key
     await sleep(PAUSE_MS.insert)
   }
   return { focus, framePath: point.ok ? point.framePath : 'main' }
