@@ -135,7 +135,7 @@ function provide(needs) {
 /** Stays until the program has ended, and passes on the wish to end it. Ctrl-C reaches it from the terminal. */
 function runProgram(args) {
   const env = { ...process.env, NODE_COMPILE_CACHE: path.join(root, 'app/build/compile-cache') }
-  const program = spawn(runtime, args, { cwd: root, stdio: 'inherit', env })
+  const program = spawn(runtime, ['--use-system-ca', ...args], { cwd: root, stdio: 'inherit', env })
   // On Windows the console tells the program itself, and a signal would end it on the spot.
   const passOn = (signal) => process.platform === 'win32' || program.kill(signal)
   process.on('SIGINT', () => process.stdin.isTTY || passOn('SIGINT'))

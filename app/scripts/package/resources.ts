@@ -15,9 +15,9 @@ export const ENTRIES = { desktop: 'main/main-entry.ts', headless: 'headless/laun
 /** Tells `run-program.ts` that it is installed, and any other script that loads it first. */
 const INSTALLED_MARK = 'installed.cjs'
 
-/** What every launcher hands the runtime. `at` spells a path below `resources` as one word of its language. */
+/** What every launcher hands the runtime, with the system's certificates among those that it trusts. `at` spells a path below `resources` as one word of its language. */
 export function runtimeArguments(at: (path: string) => string, entry: string): string[] {
-  return ['--preserve-symlinks', at('app/src/foundation/base/run-program.ts'), entry]
+  return ['--use-system-ca', '--preserve-symlinks', at('app/src/foundation/base/run-program.ts'), entry]
 }
 
 const BUILT_FOLDERS = ['renderer', 'phone', 'injected']

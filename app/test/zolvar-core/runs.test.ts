@@ -1,4 +1,8 @@
+import { execFileSync } from 'node:child_process'
+import { writeFileSync } from 'node:fs'
 import http from 'node:http'
+import https from 'node:https'
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { attachRoundPrepare, createRoundPreparation } from '../../src/agent/run/round-prepare.ts'
 import type { ChatMessage, RunAnswer, RunStartParams } from '../../src/foundation/core-client/core-protocol.ts'
@@ -9,6 +13,7 @@ import {
 } from '../../src/foundation/llm/llm-reconnect-retry.ts'
 import { type ModelScript, type ScriptedAnswer, startModelService } from '../fixtures/agent/model-service.ts'
 import { startRealCore } from '../fixtures/agent/real-core.ts'
+import { tempDir } from '../fixtures/files/temp-dir.ts'
 import { listen } from '../fixtures/network/listen.ts'
 import { waitFor } from '../fixtures/waiting.ts'
 
@@ -261,6 +266,26 @@ test('an endpoint that nobody serves is a transport failure', async () => {
   await service.close()
   const error = await start().catch((failure) => failure)
   expect(error).toMatchObject({ code: 'LLM_TRANSPORT', message: expect.stringContaining('ECONNREFUSED') })
+})
+
+test("a certificate of the office is trusted once it is in the system's store, and the failure says so", async () => {
+  const request = 'req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -keyout - -days 2 -subj /CN=office'
+  const pem = execFileSync('openssl', [...request.split(' '), '-addext', 'subjectAltName=IP:127.0.0.1'], {
+    stdio: 'pipe',
+  })
+  const answer = JSON.stringify({ choices: [{ message: { content: 'hello' }, finish_reason: 'stop' }] })
+  const server = https.createServer({ key: pem, cert: pem }, (_, response) => response.end(answer))
+  onTestFinished(() => void server.close())
+  const url = `https://127.0.0.1:${await listen(server)}/v1/chat/completions`
+  const body = { model: 'm', messages: [] }
+  await expect(core.bridge.invoke('llm.complete', { url, body })).rejects.toThrow(
+    /certificate（.*：系统不信任对方的证书/,
+  )
+
+  const store = join(tempDir(), 'store.pem')
+  writeFileSync(store, pem)
+  await using other = await startRealCore({ env: { SSL_CERT_FILE: store } })
+  expect(await other.bridge.invoke('llm.complete', { url, body })).toMatchObject({ content: 'hello' })
 })
 
 test.each([

@@ -14,8 +14,16 @@ const MIN_SECRET_CHARS = 8
 const CONNECTION_CAUSES: readonly (readonly [RegExp, string])[] = [
   [/ECONNREFUSED/, '这个地址和端口上没有服务'],
   [/ENOTFOUND|EAI_AGAIN/, '找不到这个主机名'],
+  [/certificate (?:has expired|is not yet valid)/, '对方的证书此刻无效，请检查这台电脑的日期和时间'],
+  [
+    /self.signed certificate|unable to (?:verify the first|get (?:local )?issuer) certificate/,
+    '系统不信任对方的证书；公司网络自己的证书要先装进系统，再重启本程序',
+  ],
   [/wrong version number|packet length too long|record layer failure/, '对方说的不是 https，地址可能应以 http:// 开头'],
 ]
+/** On how to run Node.js, which has been done. */
+const RUNTIME_ADVICE = /; if the root CA is installed locally.*/
+
 /** They say that nothing answers under this path. */
 const WRONG_ADDRESS_STATUS = [404, 405]
 
@@ -28,7 +36,7 @@ export const cancelledFailure = () => codedError('AGENT_CANCELLED', 'run 已取�
 export function transportFailure(cause: unknown, url?: URL): Error {
   // Trying several addresses of a host gives one error without a text of its own.
   const inner = cause instanceof AggregateError ? cause.errors[0] : cause
-  const text = inner instanceof Error ? inner.message : String(inner)
+  const text = (inner instanceof Error ? inner.message : String(inner)).replace(RUNTIME_ADVICE, '')
   const [, meaning] = CONNECTION_CAUSES.find(([words]) => words.test(text)) ?? []
   const where = [url && addressOf(url), meaning].filter(Boolean).join('：')
   return codedError(LLM_TRANSPORT_CODE, `模型接口传输失败：${oneLine(text)}${where && `（${where}）`}`)

@@ -114,11 +114,11 @@ export function createPhaseFollower(live: LiveTrace, bodyModel: string, run: Seg
     maybeShowProposeToolPreview(name, event.result)
   }
 
-  function onReconnectWait({ attempt, waitMs, remainingMs }: PagePhases['llm_reconnect_wait']) {
+  function onReconnectWait({ attempt, waitMs, remainingMs, error }: PagePhases['llm_reconnect_wait']) {
     live.pushPlaceholder('等待模型连接恢复，恢复后将从当前进度继续…')
-    waitTimer.start('等待模型连接恢复，已等')
+    waitTimer.start(`${error}。等待模型连接恢复，已等`) // half an hour is long for who does not know what to mend
     const budget = remainingMs > 0 ? `，最长再等 ${remainingMinutes(remainingMs)} 分钟` : ''
-    const text = `${waitSeconds(waitMs)}s 后自动重试${budget}，无需手动点「继续」`
+    const text = `${error}。${waitSeconds(waitMs)}s 后自动重试${budget}，无需手动点「继续」`
     maybeShowLlmReconnectToast('模型连接中断', text, { force: attempt <= 1 })
   }
 
