@@ -40,6 +40,7 @@ export interface SshConnectPayload extends HostKeyTrust {
   privateKeyPath: string
   passphrase: string
   identityFiles: string[]
+  /** Jump hosts use it whatever the host itself is offered. */
   agentSocket: string
   jumps: SshJumpHop[]
   remember: boolean
@@ -128,7 +129,7 @@ export function resolveConnectPayload(
     privateKeyPath: usesKey ? privateKeyPath : '',
     passphrase: usesKey ? passphrase : '',
     identityFiles,
-    agentSocket: methods.includes('agent') ? socket : '',
+    agentSocket: methods.includes('agent') || jumps.length > 0 ? socket : '',
     jumps,
     remember: wish.remember === true,
     acceptNewHostKey: wish.acceptNewHostKey === true,

@@ -3,7 +3,9 @@
 
 import { existsSync } from 'node:fs'
 import { readFile, stat } from 'node:fs/promises'
-import type { AuthenticationType, BaseAgent, AnyAuthMethod as LibraryMethod, Prompt } from 'ssh2'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import type { AuthenticationType, BaseAgent, AnyAuthMethod as LibraryMethod, ParsedKey, Prompt } from 'ssh2'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { sshLibrary } from './ssh-library.ts'
 
@@ -41,7 +43,7 @@ export interface PrivateKey {
 }
 
 export type AuthPlanEntry =
-  | { type: 'agent'; socket: string }
+  | { type: 'agent'; socket: string; offers: (publicKey: string) => boolean }
   | { type: 'publickey'; key: PrivateKey }
   | { type: 'keyboard-interactive'; password: string }
   | { type: 'password'; password: string }
@@ -55,6 +57,7 @@ export interface AuthState {
 
 export const WINDOWS_OPENSSH_AGENT_PIPE = '\\\\.\\pipe\\openssh-ssh-agent'
 
+const USUAL_KEYS = ['id_rsa', 'id_ecdsa', 'id_ed25519']
 const MAX_KEY_FILE_BYTES = 1024 * 1024
 const AGENT_UNAVAILABLE =
   '未检测到 ssh-agent（SSH_AUTH_SOCK / Windows OpenSSH 命名管道）。请先启动 ssh-agent 并 ssh-add，或改用私钥 / 密码登录。'
@@ -95,6 +98,24 @@ async function readPrivateKeys({
   return { keys, failure, paths }
 }
 
+/**
+ * The public keys of the files that are meant for this host, or else of the usual ones. What can't be read, such as an
+ * encrypted key without its public file, is left out.
+ */
+async function readOwnPublicKeys({ privateKeyPath, identityFiles, passphrase }: EndpointSettings) {
+  const named = [privateKeyPath, ...identityFiles].map((path) => path.trim()).filter(Boolean)
+  const paths = named.length > 0 ? named : USUAL_KEYS.map((name) => join(homedir(), '.ssh', name))
+  const found = new Set<string>()
+  for (const file of paths.flatMap((path) => [`${path}.pub`, path])) {
+    const data = await readKeyFile(file).catch(() => null)
+    const key = data && sshLibrary().utils.parseKey(data, passphrase || undefined)
+    if (key && !(key instanceof Error)) found.add(publicTextOf(key))
+  }
+  return found
+}
+
+const publicTextOf = (key: ParsedKey) => key.getPublicSSH().toString('base64')
+
 /** A pipe or a device has no end, and the path may come from anywhere. */
 async function readKeyFile(path: string): Promise<Buffer> {
   const info = await stat(path)
@@ -132,9 +153,18 @@ export function hopSpec(hop: SshJumpHop, agentSocket: string): EndpointSettings 
 
 export const createAuthState = (): AuthState => ({ unanswerablePrompts: [], agentFailed: false })
 
-function buildAuthPlan(agentSocket: string, keys: readonly PrivateKey[], password: string): AuthPlanEntry[] {
-  const plan: AuthPlanEntry[] = agentSocket ? [{ type: 'agent', socket: agentSocket }] : []
+/** A server hangs up after a few keys: those meant for it go before whatever else the agent holds. */
+function buildAuthPlan(
+  agentSocket: string,
+  ownKeys: ReadonlySet<string>,
+  keys: readonly PrivateKey[],
+  password: string,
+): AuthPlanEntry[] {
+  const plan: AuthPlanEntry[] = []
+  const isOwn = (publicKey: string) => ownKeys.has(publicKey)
+  if (agentSocket && ownKeys.size > 0) plan.push({ type: 'agent', socket: agentSocket, offers: isOwn })
   for (const key of keys) if (key.data.length > 0) plan.push({ type: 'publickey', key })
+  if (agentSocket) plan.push({ type: 'agent', socket: agentSocket, offers: (publicKey) => !isOwn(publicKey) })
   if (password) plan.push({ type: 'keyboard-interactive', password }, { type: 'password', password })
   return plan
 }
@@ -156,7 +186,8 @@ export async function prepareAuth(spec: EndpointSettings): Promise<AuthPlanEntry
   }
   const agentSocket = methods.includes('agent') ? spec.agentSocket || detectAgentSocket() : ''
   if (methods.includes('agent') && !agentSocket) throw codedError('SSH_AGENT_UNAVAILABLE', AGENT_UNAVAILABLE)
-  const plan = buildAuthPlan(agentSocket, keys, methods.includes('password') ? spec.password : '')
+  const ownKeys = agentSocket ? await readOwnPublicKeys(spec) : new Set<string>()
+  const plan = buildAuthPlan(agentSocket, ownKeys, keys, methods.includes('password') ? spec.password : '')
   if (plan.length === 0) throw codedError('SSH_NO_AUTH_METHOD', '没有可用的认证方式：agent / 私钥 / 密码 都为空')
   return plan
 }
@@ -178,7 +209,7 @@ export function createOrderedAuthHandler(username: string, plan: readonly AuthPl
     last = entry
     switch (entry.type) {
       case 'agent':
-        return { type: 'agent', username, agent: watchSigning(entry.socket, () => (agentKeyAccepted = true)) }
+        return { type: 'agent', username, agent: agentFor(entry, () => (agentKeyAccepted = true)) }
       case 'publickey': {
         const { data, passphrase } = entry.key
         return { type: 'publickey', username, key: data, passphrase: passphrase || undefined }
@@ -209,8 +240,14 @@ export function createOrderedAuthHandler(username: string, plan: readonly AuthPl
 }
 
 /** The agent signs only for a key that the server knows. */
-function watchSigning(socket: string, onSign: () => void): BaseAgent {
+function agentFor({ socket, offers }: Extract<AuthPlanEntry, { type: 'agent' }>, onSign: () => void): BaseAgent {
   const agent = sshLibrary().createAgent(socket)
+  const getIdentities = agent.getIdentities.bind(agent)
+  agent.getIdentities = (callback) =>
+    getIdentities((error, keys) => {
+      const offered = keys?.filter((key) => offers(publicTextOf(key as ParsedKey)))
+      callback(error, offered)
+    })
   const sign = agent.sign.bind(agent) as (...args: unknown[]) => void
   agent.sign = (...args: unknown[]) => {
     onSign()

@@ -65,6 +65,12 @@ for (const [why, intent, deps, expected] of [
     { methods: ['password'], password: ' pw ', agentSocket: '', privateKeyPath: '' },
   ],
   [
+    'but the agent still opens the jump hosts',
+    { host: 'behind', password: 'pw' },
+    {},
+    { methods: ['password'], agentSocket },
+  ],
+  [
     'a saved login brings its user and comes last',
     { host: 'db', useSaved: true },
     { credentialsStore: savedFor({ 'db:22': { password: 'saved' } }) },

@@ -16,7 +16,7 @@ async function connect(request: SshConnectRequest) {
   return connectTrusting(manager.connect, request)
 }
 
-async function startAgent(dir: string, keyPath: string): Promise<string> {
+async function startAgent(dir: string, ...keyPaths: string[]): Promise<string> {
   const agentSocket = join(dir, 'agent')
   const agent = spawn('ssh-agent', ['-D', '-a', agentSocket], { stdio: ['ignore', 'pipe', 'ignore'] })
   const exit = once(agent, 'exit')
@@ -25,7 +25,7 @@ async function startAgent(dir: string, keyPath: string): Promise<string> {
     await exit // it removes its socket, which must not happen while the folder is removed
   })
   await once(agent.stdout, 'data') // it tells its address once it listens
-  spawnSync('ssh-add', ['-q', keyPath], { env: { SSH_AUTH_SOCK: agentSocket } })
+  spawnSync('ssh-add', ['-q', ...keyPaths], { env: { SSH_AUTH_SOCK: agentSocket } })
   return agentSocket
 }
 
@@ -53,6 +53,19 @@ testSsh('keys, encrypted keys and an agent open the door, and a dead agent does 
     { code: 'SSH_AGENT_UNAVAILABLE' },
   ])
   expect(JSON.stringify(failures)).not.toContain('guessed wrong')
+})
+
+testSsh('a server that hangs up after two keys is shown those that are meant for it', async () => {
+  await using server = await startSshServer({ config: ['MaxAuthTries 2'] })
+  const { login, dir } = server
+  const others = ['a', 'b', 'c'].map((name) => writeKeyPair(join(dir, name)))
+  const agentSocket = await startAgent(dir, ...others, login.privateKeyPath)
+  const crowded = await startAgent(tempDir(), ...others)
+  const named = { ...login, privateKeyPath: '', identityFiles: [login.privateKeyPath] }
+  await Promise.all([
+    connect({ ...named, methods: ['agent'], agentSocket }),
+    connect({ ...named, methods: ['agent', 'key'], agentSocket: crowded }), // the agent doesn't hold it
+  ])
 })
 
 // ---- Servers with rules of their own ------------------------------------------------------------------------------
