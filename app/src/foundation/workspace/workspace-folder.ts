@@ -12,7 +12,10 @@ export async function requireWorkspaceFolder(path: string | null | undefined): P
     (status) => status.isDirectory(),
     (error) => !['ENOENT', 'ENOTDIR'].includes(codeOf(error)),
   )
-  if (isFolder) return
+  if (!isFolder) throw missingWorkspace(path)
+}
+
+export function missingWorkspace(path: string): Error {
   const message = `找不到工作空间文件夹 ${path}。请把它放回原处或重新挂载，或在输入框下方另选工作空间`
-  throw codedError('WORKSPACE_MISSING', message, { userSafe: true })
+  return codedError('WORKSPACE_MISSING', message, { userSafe: true })
 }

@@ -4,9 +4,10 @@ import { posix } from 'node:path'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import type { CoreFileRead, DirEntry } from '../../foundation/core-client/core-protocol.ts'
 import { normalizeReadParams } from '../../foundation/settings/read-limits.ts'
-import { remoteAllowedRoots } from '../../foundation/workspace/path-policy.ts'
+import { isPathMissingError, remoteAllowedRoots } from '../../foundation/workspace/path-policy.ts'
 import { resolveRemotePath, startsAtRemoteHome } from '../../foundation/workspace/remote-path.ts'
 import { normalizeRemotePath, type SshTarget, type WorkspaceTarget } from '../../foundation/workspace/target.ts'
+import { missingWorkspace } from '../../foundation/workspace/workspace-folder.ts'
 import {
   type GetRemoteAgentClient,
   isRemoteAgentUsable,
@@ -123,6 +124,14 @@ export function createRemoteFsAdapter(
     }
   }
 
+  /** The folders on the way, but never the workspace itself. */
+  async function makeFolder(path: string) {
+    const isInWorkspace = `${path}/`.startsWith(`${root}/`)
+    const failure = isInWorkspace && (await ssh.sftpStat(root).then(() => null, Object))
+    if (failure && isPathMissingError(failure)) throw missingWorkspace(root)
+    await ssh.sftpMkdirp(path)
+  }
+
   const listDir: RemoteFs['listDir'] = async (dirPath) => {
     const path = resolve(dirPath || root)
     const entries = await ssh.sftpReaddir(path).catch(async (error) => {
@@ -142,7 +151,7 @@ export function createRemoteFsAdapter(
       const before = isText && knownBefore === undefined ? await readTextBefore(path) : knownBefore
       const folder = posix.dirname(path)
       // A file that has been read lies in a folder that exists.
-      if (folder !== '/' && typeof before !== 'string') await ssh.sftpMkdirp(folder)
+      if (folder !== '/' && typeof before !== 'string') await makeFolder(folder)
       await ssh.sftpWriteFile(path, decodeWriteData(data, encoding))
       const diff = isText && before !== undefined ? computeLineDiffStats(before, data) : null
       return { ok: true, path, diff, remote: true }
@@ -160,7 +169,7 @@ export function createRemoteFsAdapter(
     },
     async mkdir(dirPath) {
       const path = resolve(dirPath)
-      await ssh.sftpMkdirp(path)
+      await makeFolder(path)
       return { ok: true, path, remote: true }
     },
     grep: async (params) => (await execGrep?.(params)) ?? null,

@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { ABSOLUTE_READ_MAX_BYTES, DEFAULT_READ_MAX_BYTES } from '../../../src/foundation/settings/read-limits.ts'
@@ -88,6 +88,17 @@ test('over SFTP a read moves its window and one byte, and a write counts lines w
   const { files } = await remote.listArtifactFiles(2)
   expect(files).toHaveLength(2)
   expect(files[0]).toMatchObject({ path: expect.stringMatching(/^\/ws\//), remote: true })
+})
+
+test('over SFTP no write makes a project anew that is gone', async () => {
+  const dir = tempDir()
+  mkdirSync(join(dir, 'srv'))
+  const remote = createRemoteFsAdapter(folderHost(dir), { remotePath: '/srv/app' })
+  for (const made of [remote.writeFile('src/a.txt', ''), remote.mkdir('src')])
+    await expect(made).rejects.toMatchObject({ code: 'WORKSPACE_MISSING' })
+  mkdirSync(join(dir, 'srv/app'))
+  await remote.writeFile('src/a.txt', '')
+  expect(readdirSync(join(dir, 'srv/app/src'))).toEqual(['a.txt'])
 })
 
 test('the agent daemon gets one call with a path that has been checked', async () => {

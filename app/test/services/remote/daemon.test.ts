@@ -171,6 +171,23 @@ test('a core that nobody needs rests until the next call', async () => {
   expect(JSON.stringify(await core.invoke('codebase.search', { query: 'tax_rate' }))).toContain('src/tax.py')
 })
 
+test('a project that is gone is not made anew by its index or by a file', async () => {
+  const { root, start, call } = placeDaemon()
+  await start()
+  rmSync(root, { recursive: true })
+  for (const [method, params] of [
+    ['index.configure', { embedding: { disabled: true } }],
+    ['fs.write_file', { filePath: 'src/a.py', data: '' }],
+    ['fs.mkdir', { dirPath: 'src' }],
+  ] as const)
+    await expect(call(method, params), method).rejects.toMatchObject({ code: 'WORKSPACE_MISSING' })
+  expect(existsSync(root)).toBe(false)
+  writeFiles(root, { 'back.py': 'def tax_rate():\n    return 7\n' })
+  await call('fs.write_file', { filePath: 'src/a.py', data: '' })
+  await call('codebase.index')
+  expect(JSON.stringify(await call('codebase.search', { query: 'tax_rate' }))).toContain('back.py')
+})
+
 test('of those who hold an index database only an orphaned core is ended', () => {
   const running = new Map([
     [2, { cmdline: 'sqlite3 index.sqlite', ppid: 1 }],

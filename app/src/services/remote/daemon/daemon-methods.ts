@@ -8,6 +8,7 @@ import { listDir, readFile } from '../../../foundation/core-client/fs.ts'
 import { normalizeFilePathInput } from '../../../foundation/workspace/host-local.ts'
 import { assertAllowedPath, remoteAllowedRoots } from '../../../foundation/workspace/path-policy.ts'
 import { inFolder, shellQuoteSingle } from '../../../foundation/workspace/remote-path.ts'
+import { requireWorkspaceFolder } from '../../../foundation/workspace/workspace-folder.ts'
 import { runShell } from '../../commands/shell-runner.ts'
 import { type ArtifactScanOptions, createLocalScanIo, scanRecentArtifactFiles } from '../../files/artifact-scan.ts'
 import { decodeWriteData } from '../../files/file-content.ts'
@@ -48,6 +49,8 @@ export function createRemoteGatewayHandlers(place: DaemonPlace) {
   const increments = createIndexIncrements({ root, core, resolvePath, log })
   const languageServers = createClientPool({ userDataPath: join(packRoot, '.lsp'), log })
 
+  const isInWorkspace = (path: string) => `${path}/`.startsWith(`${root}/`)
+
   async function read({ filePath, ...window }: ReadParams) {
     return { ...(await readFile({ ...window, filePath: resolvePath(filePath) })), remote }
   }
@@ -57,6 +60,7 @@ export function createRemoteGatewayHandlers(place: DaemonPlace) {
     if (typeof data !== 'string') throw codedError('FS_WRITE_INVALID_DATA', 'fs.write_file 缺少 data')
     const isText = encoding !== 'base64'
     const before = isText ? await textBefore(path) : null
+    if (isInWorkspace(path)) await requireWorkspaceFolder(root)
     await mkdir(dirname(path), { recursive: true })
     await replaceFileContent(path, decodeWriteData(data, encoding))
     increments.scheduleIndexForChange({ filePath: path, encoding: isText ? 'utf8' : encoding })
@@ -86,6 +90,7 @@ export function createRemoteGatewayHandlers(place: DaemonPlace) {
 
     async 'fs.mkdir'({ dirPath }: { dirPath?: string }) {
       const path = resolvePath(dirPath)
+      if (isInWorkspace(path)) await requireWorkspaceFolder(root)
       await mkdir(path, { recursive: true })
       return { ok: true, path, remote }
     },

@@ -12,6 +12,7 @@ import { type CoreBridge, createCoreBridge } from '../../../foundation/core-clie
 import { REMOTE_PACK_CORE_REL } from '../../../foundation/core-client/core-bridge-path.ts'
 import type { CoreConfig, CoreEmbeddingConfig } from '../../../foundation/core-client/core-protocol.ts'
 import { readFile } from '../../../foundation/core-client/fs.ts'
+import { requireWorkspaceFolder } from '../../../foundation/workspace/workspace-folder.ts'
 import { resolveIndexRoot } from '../index-root.ts'
 import { PACK_COMMAND, REMOTE_PACK_RUNTIME_REL } from '../pack/pack-layout.ts'
 import { workspaceIndexDbPath } from '../workspace-index-path.ts'
@@ -207,6 +208,8 @@ export class RemoteIndexCoreHost {
       this.lastStartError = '远程 zolvar-core 二进制缺失'
       throw codedError('REMOTE_INDEX_CORE_MISSING', this.lastStartError)
     }
+    // On a host that was installed anew, the index alone would stand in the way of whoever clones the project again.
+    await requireWorkspaceFolder(this.workspaceRoot)
     this.starts++
     await this.resting
     this.resting = null
