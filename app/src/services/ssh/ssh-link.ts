@@ -92,6 +92,8 @@ export async function openLink(spec: EndpointSettings, { transport, verifyHost, 
         authHandler: createOrderedAuthHandler(username, plan, state) as never, // the types know no "stop" answer
       })
       link.transport.on('data', () => (link.heardAt = Date.now()))
+      // Of a host that has gone, its jump host tells no more than this, and the library would wait for the rest.
+      link.transport.on('end', () => dropLink(link))
     })
     return link
   } catch (error) {

@@ -86,13 +86,16 @@ testSsh('two jump hosts lead to the target, each with a key of its own to accept
   vi.useRealTimers()
   expect(manager.status().connected).toBe(false)
 
-  // One that dies takes the connection with it.
-  const closed = Promise.withResolvers<void>()
-  const second = session({ userDataPath, onClose: closed.resolve })
-  await second.connect(request)
-  near.dropConnections()
-  await closed.promise
-  expect(second.status().connected).toBe(false)
+  // One that dies takes the connection with it. Of the target's death the jump hosts tell no more than an end of the stream.
+  let second = manager
+  for (const dying of [target, near]) {
+    const closed = Promise.withResolvers<void>()
+    second = session({ userDataPath, onClose: closed.resolve })
+    await second.connect(request)
+    dying.dropConnections()
+    await closed.promise
+    expect(second.status().connected).toBe(false)
+  }
   await expect.poll(() => [far.connections(), target.connections()]).toEqual([0, 0])
 
   await far.changeHostKey()
