@@ -8,9 +8,8 @@ export default defineConfig({
     restoreMocks: true,
     unstubEnvs: true,
     include: ['test/**/*.test.ts'],
-    // A window test keeps two cores busy, others wait for a host or a time limit. More workers than this finish no sooner,
-    // and slow each other's steps.
-    maxWorkers: '75%',
+    // A window test keeps two cores busy. More workers than this finish no sooner, and slow each other's steps.
+    maxWorkers: '65%',
     testTimeout: TEST_LIMIT_MS,
     hookTimeout: TEST_LIMIT_MS,
     expect: { poll: { timeout: WAIT_LIMIT_MS } },

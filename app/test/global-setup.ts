@@ -9,6 +9,7 @@ import { buildProgram } from './fixtures/desktop/desktop-program.ts'
 export default function setUpRun() {
   buildProgram()
   process.env.NODE_COMPILE_CACHE = join(APP_ROOT, 'build/compile-cache')
+  process.env.GIT_CONFIG_NOSYSTEM = '1' // a helper named there would have each look at a repository judge it
   const dir = mkdtempSync(join(tmpdir(), 'zolvar-tests-'))
   chmodSync(dir, 0o711) // the home of another account lies below it when the tests run as root
   process.env.TMPDIR = dir // the workers inherit it
