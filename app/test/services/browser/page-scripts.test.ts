@@ -99,6 +99,11 @@ describe('in a page', () => {
     expect(long.coverage).toMatchObject({ scanned: 20_000, scanLimitHit: true })
     expect(long.textRest).toMatch(/20001 .*innerText\.slice\(6000/)
     expect(cut.textRest).toBeUndefined()
+
+    await open(`Shop<p><template shadowrootmode="open"><i>${'offer '.repeat(1200)}</i></template></p>`)
+    const { textRest } = await snapshot()
+    expect(textRest).toContain('shadowRoot')
+    expect(textRest).not.toContain('slice')
   })
 
   test('neither a field called "children", a frame called "body" nor an old library hides the page', async () => {

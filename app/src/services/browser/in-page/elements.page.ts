@@ -38,10 +38,12 @@ const shadowTextsIn = (root: ParentNode): string[] =>
     return [...own, ...shadowTextsIn(shadowRoot)]
   })
 
-export function pageText(): string {
+export function bodyText(): string {
   const body = ofDocument(document, 'body')
-  return body ? [propertyOf(body, 'innerText'), ...shadowTextsIn(body)].filter(Boolean).join('\n') : ''
+  return body ? propertyOf(body, 'innerText') : ''
 }
+
+export const pageText = () => [bodyText(), ...shadowTextsIn(document)].filter(Boolean).join('\n')
 
 export const optionLabelOf = (option: HTMLOptionElement) => option.text.trim() || option.label
 

@@ -4,6 +4,7 @@ import { formatRef, REF_ATTRIBUTE, refLifecycleNote } from '../element-refs.ts'
 import { matches, ofDocument } from './dom.page.ts'
 import {
   attributeOf,
+  bodyText,
   isEmptyBox,
   isStyledAway,
   occlusionOf,
@@ -207,12 +208,15 @@ function noteOf({ omitted, maxElements, filteredVisible, filteredSamples, blocke
 }
 
 /** Or the last offer before the cut would pass for the last one on the page, and an invoice for an empty page. */
-function restOfText({ length }: string) {
+function restOfText(text: string) {
   if (document.contentType === PDF_TYPE)
     return '当前页面是 PDF 文件，它的文字不在快照里：用 browser_pdf 保存原文件，再读取该文件'
-  return length > TEXT_PREVIEW_LENGTH
-    ? `页面文本共 ${length} 字，textPreview 只有前 ${TEXT_PREVIEW_LENGTH} 字；其余用 browser_evaluate 读取：return document.body.innerText.slice(${TEXT_PREVIEW_LENGTH}, ${TEXT_PREVIEW_LENGTH + READ_ON_LENGTH})`
-    : undefined
+  if (text.length <= TEXT_PREVIEW_LENGTH) return undefined
+  const way =
+    text === bodyText()
+      ? `其余用 browser_evaluate 读取：return document.body.innerText.slice(${TEXT_PREVIEW_LENGTH}, ${TEXT_PREVIEW_LENGTH + READ_ON_LENGTH})`
+      : '其余有些在 Web 组件里，document.body.innerText 读不到：用 browser_evaluate 逐个读取各元素 shadowRoot 里的文字'
+  return `页面文本共 ${text.length} 字，textPreview 只有前 ${TEXT_PREVIEW_LENGTH} 字；${way}`
 }
 
 export function snapshot(plan: SnapshotPlan): BrowserSnapshot {
