@@ -207,15 +207,8 @@ export async function grepWorkspace(
     found: createMatchReader(base, isWithheld),
   }))
   const filesWithHit = async (args: string[]) => {
-    const files: string[] = []
-    await spawnRg(['--files-with-matches', ...args], base, {
-      timeoutMs: RG_HINT_TIMEOUT_MS,
-      onLine(line) {
-        const file = path.resolve(base, line.trim())
-        if (file !== base && !isWithheld(file)) files.push(toRelative(file, base))
-      },
-    })
-    return files.sort(comparePaths)
+    const files = await listFilesWithHit(base, args)
+    return files.filter((file) => !isWithheld(file)).map((file) => toRelative(file, base))
   }
   const printed = options.regex === true ? null : withPrintedQuotes(options.pattern)
   const inPrint = printed ? filesWithHit(scopeArgs(true, hidden, printed)) : []
@@ -245,22 +238,21 @@ export async function grepWorkspace(
 }
 
 /** Absolute paths. None where ripgrep is missing. */
-export async function findFilesWithWord(root: string, word: string, glob: string): Promise<string[]> {
+async function listFilesWithHit(root: string, args: readonly string[]): Promise<string[]> {
   const files: string[] = []
-  const args = [
-    '--files-with-matches',
-    '--no-config',
-    '--max-filesize=1M',
-    '-F',
-    '-w',
-    ...rgFileArgs(glob, excludedFolders('')),
-  ]
-  await spawnRg([...args, '--', word, '.'], root, {
+  await spawnRg(['--files-with-matches', ...args], root, {
     timeoutMs: RG_HINT_TIMEOUT_MS,
     onLine: (line) => line.trim() && files.push(path.resolve(root, line.trim())),
   })
   return files.sort(comparePaths)
 }
+
+export const findFilesWithWord = (root: string, word: string, glob: string) =>
+  listFilesWithHit(root, [
+    ...['--no-config', '--max-filesize=1M', '-F', '-w'],
+    ...rgFileArgs(glob, excludedFolders('')),
+    ...['--', word, '.'],
+  ])
 
 export async function globWorkspace(root: string, options: GlobOptions): Promise<GlobResult> {
   const base = path.resolve(root)
