@@ -3,6 +3,8 @@
 import { codedError } from '../../foundation/base/coded-error.ts'
 
 const READS_KEPT = 5000
+/** Of one conversation. */
+const READS_STORED = 200
 
 interface UserSave {
   at: number
@@ -32,6 +34,13 @@ export function noteStateKnown(sessionId: string, fileKey: string, state: string
   reads.set(place, state)
   if (reads.size > READS_KEPT) reads.delete(reads.keys().next().value!)
 }
+
+/** For the next start of the program, after which the agent still has its old answers before it. */
+export const statesKnownTo = (sessionId: string): [fileKey: string, state: string][] =>
+  [...reads]
+    .filter(([place]) => place.startsWith(placeOf(sessionId, '')))
+    .slice(-READS_STORED)
+    .map(([place, state]) => [place.slice(placeOf(sessionId, '').length), state])
 
 /** An edit reads the newest text by itself, and shows its agent nothing of what others have changed beside it. */
 export function noteStateEdited(

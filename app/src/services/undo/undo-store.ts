@@ -8,6 +8,7 @@ import { readJsonFile } from '../../foundation/base/json-file.ts'
 import { isRecord } from '../../foundation/base/unknown-value.ts'
 import { UNDO_DIR } from '../../foundation/home/user-data-dir.ts'
 import { fileState, fileStateOf } from '../files/file-replace.ts'
+import { noteStateKnown, statesKnownTo } from '../files/user-saves.ts'
 import type { TurnEnd } from '../git/turn-end.ts'
 import { enforceContentBudget } from './content-budget.ts'
 import type { SessionUndoState, TurnUndoRecord, UndoBatch, UndoFileEntry, UndoFiles } from './turn-undo.ts'
@@ -50,6 +51,8 @@ interface StoredSession {
   activeTurnId: string | null
   stack: string[]
   records: Record<string, StoredRecord>
+  /** What its agent has seen of the files, see `user-saves.ts`. */
+  statesKnown?: [fileKey: string, state: string][]
   /** For people who look into the file. */
   blobCount: number
 }
@@ -93,8 +96,11 @@ export function createTurnUndoStore(userDataPath: string) {
     writes.version = fileState(metaFile(id))
     const stored = readJsonFile(metaFile(id))
     if (!isRecord(stored)) return null
+    const session = stored as Partial<StoredSession>
+    if (Array.isArray(session.statesKnown))
+      for (const [fileKey, state] of session.statesKnown) noteStateKnown(id, fileKey, state)
     const blobs = new Map<string, string | null>()
-    return deserializeSessionState(stored as Partial<StoredSession>, id, (ref) => {
+    return deserializeSessionState(session, id, (ref) => {
       let text = blobs.get(ref)
       if (text === undefined) {
         text = readBlob(join(blobDir(id), ref), ref)
@@ -143,7 +149,7 @@ export function createTurnUndoStore(userDataPath: string) {
     const missing = [...refs].filter(([, ref]) => !present.has(ref))
     if (missing.length) await mkdir(blobs, { recursive: true, mode: OWNER_ONLY })
     for (const [text, ref] of missing) await replaceFile(join(blobs, ref), text)
-    await replaceFile(metaFile(id), JSON.stringify(stored), (info) => {
+    await replaceFile(metaFile(id), JSON.stringify({ ...stored, statesKnown: statesKnownTo(id) }), (info) => {
       writes.version = fileStateOf(info)
     })
     for (const name of present) if (!needed.has(name)) await rm(join(blobs, name), { force: true }).catch(() => {}) // the next save tries again

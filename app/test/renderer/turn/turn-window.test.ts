@@ -43,6 +43,8 @@ test('a turn with tools is shown and stored, the next one builds on it, and a re
     writes('a.txt'),
     { text: ['It is ', '**written**.'], holdEnd: firstAnswer.promise },
     { text: 'Welcome.' },
+    writes('a.txt'),
+    { text: 'It was changed.' },
   ])
   await send(app.page, 'write a file')
   await until(() => answers(app.page)).toEqual(['It is **written**.'])
@@ -76,6 +78,13 @@ test('a turn with tools is shown and stored, the next one builds on it, and a re
   await app.restart()
   await until(() => answers(app.page)).toEqual(['It is written.', 'Welcome.'])
   await replies(app.page).first().locator('.msg-thinking-outer:not(.msg-thinking-hydrating)').waitFor()
+
+  // The agent still has its old text before it.
+  writeFileSync(join(app.workspace, 'a.txt'), 'mended by hand\n')
+  await send(app.page, 'write it again')
+  await answered(app.page, 'It was changed.')
+  expect(textOfRequest(app.model.requests.at(-1)!)).toContain('FILE_CHANGED_SINCE_READ')
+  expect(readFileSync(join(app.workspace, 'a.txt'), 'utf8')).toBe('mended by hand\n')
 })
 
 test('a stopped and a failed turn keep their thinking, and the session goes on after each', async () => {
