@@ -106,6 +106,16 @@ describe('in a page', () => {
     expect(textRest).not.toContain('slice')
   })
 
+  test('what is ticked can be told from what is not', async () => {
+    await open(`<label>Insurance<input type="checkbox" style="display: none" checked></label>
+      <input type="checkbox" name="news"><input type="radio" name="post" checked><input name="city" checked>
+      <button role="switch" aria-checked="true">Gift</button><button aria-pressed="false">Bold</button>`)
+    const { elements } = await snapshot()
+    expect(Object.fromEntries(elements.map(({ name, checked }) => [name, checked]))).toEqual({
+      ...{ Insurance: true, news: false, post: true, city: undefined, Gift: true, Bold: false },
+    })
+  })
+
   test('neither a field called "children", a frame called "body" nor an old library hides the page', async () => {
     await open(`<script>Array.prototype.entries = function () { return this.slice() }</script>
       <iframe name="body" srcdoc="<button>Framed</button>"></iframe><img name="title" alt="">

@@ -1,7 +1,7 @@
 // Roles and names as the document itself suggests them, for when the browser's accessibility tree can't be had.
 import type { A11yScan, A11yScanNode } from '../shared/a11y-snapshot.ts'
 import { ofDocument, ofElement } from './dom.page.ts'
-import { attributeOf, isStyledAway, selectorHint, shownValueOf, textIn } from './elements.page.ts'
+import { attributeOf, isStyledAway, selectorHint, shownValueOf, textIn, tickOf } from './elements.page.ts'
 import { frameEntries, hasTag } from './frames.page.ts'
 import type { PageScripts } from './scripts.ts'
 
@@ -31,9 +31,9 @@ function nameOf(element: Element): string {
 }
 
 function statesOf(element: Element): A11yScanNode['states'] {
-  const present = ['checked', 'expanded'].filter((state) => element.hasAttribute(`aria-${state}`))
-  const states = present.map((state) => [state, attributeOf(element, `aria-${state}`) === 'true'])
-  return states.length ? Object.fromEntries(states) : undefined
+  const [checked, expanded] = [tickOf(element), element.getAttribute('aria-expanded')]
+  if (checked === undefined && expanded === null) return undefined
+  return { ...(checked !== undefined && { checked }), ...(expanded !== null && { expanded: expanded === 'true' }) }
 }
 
 function nodeOf(element: Element, depth: number, framePath: string): A11yScanNode | null {

@@ -21,6 +21,15 @@ export const isPassword = (element: Element) => hasTag(element, 'input') && elem
 /** For the model's eyes, which a password is not. */
 export const shownValueOf = (element: Element) => (isPassword(element) ? '' : propertyOf(element, 'value'))
 
+/** Of a box, a switch or a choice, also when its label draws it: the value says the same whether it is ticked or not. */
+export function tickOf(element: Element): boolean | undefined {
+  const control = hasTag(element, 'label') ? element.control : element
+  if (control && hasTag(control, 'input') && ['checkbox', 'radio'].includes(control.type)) return control.checked
+  const states = ['checked', 'pressed', 'selected'].map((state) => element.getAttribute(`aria-${state}`))
+  const state = states.find((value) => value !== null)
+  return state === undefined ? undefined : state === 'true'
+}
+
 export const textIn = (element: Element) => propertyOf(element, 'innerText') || element.textContent
 
 /** What has no box is not drawn, and its `innerText` would be all that it hides. */

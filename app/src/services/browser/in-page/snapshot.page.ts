@@ -13,6 +13,7 @@ import {
   propertyOf,
   selectorHint,
   shownValueOf,
+  tickOf,
 } from './elements.page.ts'
 import { joinFramePaths } from './frame-spec.ts'
 import { frameElementsIn, hasTag } from './frames.page.ts'
@@ -77,6 +78,7 @@ function rowOf(element: Element, ref: string, framePath: string, mode: SnapshotM
     name: labelOf(element),
     href: propertyOf(element, 'href'),
     value: shownValueOf(element).slice(0, 80),
+    checked: tickOf(element),
     frame: framePath === 'main' ? 'main' : 'iframe',
     ...(hasTag(element, 'select') && { options: optionsOf(element) }),
     framePath,

@@ -26,6 +26,7 @@ export interface SnapshotElement {
   name: string
   href: string
   value: string
+  checked?: boolean
   frame: 'main' | 'iframe'
   options?: { value: string; label: string; selected: boolean }[]
   framePath: string
