@@ -9,6 +9,8 @@ import { storeAnswer, type TurnAnswer } from '../turn/stored-answer.ts'
 import { type PlanRecord, type PlanRunResult, planTimeText } from './plan-record.ts'
 import type { PlansStore } from './plans-store.ts'
 
+/** From here on a run is late: "the meeting begins in ten minutes" would be wrong. */
+const LATE_MS = 5 * 60_000
 const PLAN_MODE_LABEL = '定时 Agent'
 const GOAL_REQUIREMENT =
   '要求：先看上面的事实块再决定本轮做什么，只推进尚未完成的部分；改完用 goal_check 跑检查留下事实，确认目标已达成再调用 goal_finish（outcome=complete）；真正卡住就用 goal_finish（outcome=blocked）说明确切卡点。'
@@ -32,12 +34,14 @@ const MESSAGES_SEARCHED = 10
 const planSessionTitle = ({ name }: PlanRecord) => `[计划] ${name}`
 
 /** The user turn, which is also the task that the model reads. */
-function buildPlanRunUserText(plan: PlanRecord, at: Date, limits: AgentLimits): string {
+function buildPlanRunUserText(plan: PlanRecord, at: Date, limits: AgentLimits, dueAt = at.getTime()): string {
   const { name, prompt, todos, goal } = plan
   const isGoal = plan.trigger === 'goal'
   const objective = isGoal && goal.objective ? `\n目标：${goal.objective}` : ''
+  const isLate = at.getTime() - dueAt > LATE_MS
+  const late = isLate ? `（原定 ${planTimeText(new Date(dueAt))}，晚了：电脑在睡眠，或对话正忙）` : ''
   return [
-    `[计划 · ${name}]\n${planTimeText(at)} · ${isGoal ? '目标续跑' : '定时触发'}${objective}`,
+    `[计划 · ${name}]\n${planTimeText(at)} · ${isGoal ? '目标续跑' : '定时触发'}${late}${objective}`,
     isGoal && renderEvidenceBlock(plan, limits, { upcoming: true }),
     prompt,
     todos.length && ['执行 TODO：', ...todos.map((todo, index) => `${index + 1}. ${todo}`)].join('\n'),
@@ -88,10 +92,10 @@ export function createPlanSessions({ gateway, plansStore, warn }: PlanSessionDep
   const touch = (plan: PlanRecord, sessionId: string) =>
     gateway.invokeRpc('memory.touch_session', { sessionId, title: planSessionTitle(plan) })
 
-  async function writeUserTurn(plan: PlanRecord, limits: AgentLimits) {
+  async function writeUserTurn(plan: PlanRecord, limits: AgentLimits, dueAt?: number) {
     const { sessionId } = plan.deliver
     const at = new Date()
-    const userText = buildPlanRunUserText(plan, at, limits)
+    const userText = buildPlanRunUserText(plan, at, limits, dueAt)
     const kind = plan.trigger === 'goal' ? 'goal' : 'schedule'
     const trigger = { kind, planId: plan.id, planName: plan.name, at: at.toISOString() }
     const content = packMessageMeta(userText, { trigger }, { role: 'user' })

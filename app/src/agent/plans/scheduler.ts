@@ -11,9 +11,16 @@ const WAIT_SEGMENT_MS = 60_000
 /** Every run is a whole turn of a model, whatever the rule says. */
 const MIN_RUN_GAP_MS = 60_000
 
+export interface PlanStart {
+  /** Of an occurrence: it may be long past, after a sleep for instance. */
+  dueAt?: number
+  /** The plan as it stands by now. Null when it has been deleted, put off or switched off since the start. */
+  wanted(): PlanRecord | null
+}
+
 export interface PlansSchedulerDeps {
   getPlans(): PlanRecord[]
-  runPlan(plan: PlanRecord): Promise<PlanRunResult>
+  runPlan(plan: PlanRecord, start: PlanStart): Promise<PlanRunResult>
   claims: PlanClaims
   /** Other work of the agent goes on. */
   isBusy(): boolean
@@ -30,8 +37,12 @@ interface ArmedPlan {
   timer?: NodeJS.Timeout
 }
 
-const scheduleOf = (plan?: PlanRecord) =>
-  plan?.enabled && plan.trigger === 'schedule' ? [plan.rrule, plan.onceAt, plan.dtstart].join('|') : ''
+type IsWanted = (plan: PlanRecord) => boolean
+
+const timesOf = (plan?: PlanRecord) =>
+  plan?.enabled && plan.trigger === 'schedule' ? [plan.rrule, plan.onceAt].join('|') : ''
+
+const scheduleOf = (plan?: PlanRecord) => timesOf(plan) && [timesOf(plan), plan?.dtstart].join('|')
 
 const isDueGoal = ({ enabled, trigger, nextRunAt }: PlanRecord) =>
   enabled && trigger === 'goal' && (!nextRunAt || Date.parse(nextRunAt) <= Date.now())
@@ -58,17 +69,18 @@ export function createPlansScheduler(deps: PlansSchedulerDeps) {
   }
 
   /** Null when the plan runs already, here or elsewhere. `isWanted` sees it as it stands once nobody else can start it. */
-  function start(id: string, isWanted: (plan: PlanRecord) => boolean): Promise<PlanRunResult> | null {
+  function start(id: string, isWanted: IsWanted, dueAt?: number): Promise<PlanRunResult> | null {
     const release = claims.hold(id)
     if (!release) return null
     let run: Promise<PlanRunResult> | undefined
     try {
-      const plan = findPlan(id)
-      if (!plan || !isWanted(plan)) return null
+      const wanted = () => [findPlan(id)].find((plan) => plan && isWanted(plan)) ?? null
+      const plan = wanted()
+      if (!plan || (dueAt !== undefined && !claims.takeOccurrence(id, dueAt))) return null
       runningCount++
       let isOk = false
       const play = async () => {
-        const result = await runPlan(plan)
+        const result = await runPlan(plan, { dueAt, wanted })
         isOk = result.ok && !result.cutOff
         return result
       }
@@ -85,10 +97,10 @@ export function createPlansScheduler(deps: PlansSchedulerDeps) {
   }
 
   /** Nobody waits for such a run, so its failure ends here. False when it did not start. */
-  function startUnattended({ id, name }: PlanRecord, kind: string, isWanted: (plan: PlanRecord) => boolean): boolean {
+  function startUnattended({ id, name }: PlanRecord, kind: string, isWanted: IsWanted, dueAt?: number): boolean {
     const report = (error: unknown) => log(`${kind}执行失败 ${name}: ${messageOf(error)}`)
     try {
-      return start(id, isWanted)?.catch(report) !== undefined
+      return start(id, isWanted, dueAt)?.catch(report) !== undefined
     } catch (error) {
       report(error)
       return false
@@ -123,7 +135,7 @@ export function createPlansScheduler(deps: PlansSchedulerDeps) {
   /** However many occurrences a sleep has passed over, this is their one run. One that finds the plan running is skipped. */
   function fire(plan: PlanRecord, at: number) {
     arm(plan, Math.max(Date.now(), at + MIN_RUN_GAP_MS - 1))
-    startUnattended(plan, '计划', (now) => scheduleOf(now) === scheduleOf(plan) && claims.takeOccurrence(plan.id, at))
+    startUnattended(plan, '计划', (now) => timesOf(now) === timesOf(plan), at)
   }
 
   /** A plan whose schedule is unchanged keeps its timer, and so an occurrence that is due this very moment. */

@@ -5,8 +5,9 @@ import { type PlanRecord, type PlanRunResult, planTimeText } from '../../agent/p
 import { type PlayedPlan, runPlanAgentLoop } from '../../agent/plans/plan-run.ts'
 import { assistantReplyText, type PlanSessions, type PlanTurnFacts } from '../../agent/plans/plan-session.ts'
 import type { PlansStore } from '../../agent/plans/plans-store.ts'
+import type { PlanStart } from '../../agent/plans/scheduler.ts'
 import type { LoopPhaseListener } from '../../agent/run/loop-runner.ts'
-import { takeSessionTurn } from '../../agent/turn/session-turns.ts'
+import { askerOf, takeSessionTurn } from '../../agent/turn/session-turns.ts'
 import { keepTurnProgress } from '../../agent/turn/stored-answer.ts'
 import { createTurnReport, type TurnReport } from '../../agent/turn/turn-report.ts'
 import type { RunningPlan } from '../../bridge/channels/plans.ts'
@@ -21,6 +22,8 @@ export interface PlanTurnDeps extends Pick<Services, 'userData' | 'log' | 'gatew
   sessions: PlanSessions
   onEvent(event: AgentRunEvent): void
   onFinished(plan: PlanRecord, result: PlanRunResult): void
+  /** Its time has come, and somebody else's turn has its session, maybe for an hour. */
+  onHeldUp(plan: PlanRecord): void
   /** The program is ending, and its core with it. */
   isEnding(): boolean
 }
@@ -29,6 +32,8 @@ interface Run extends RunningPlan {
   controller: AbortController
   /** While it has its session to itself. */
   place?: Disposable
+  /** While it waited for that, the plan was deleted, put off or switched off. */
+  isWithdrawn?: boolean
 }
 
 const STOPPED_WHILE_WAITING = { ok: false, aborted: true, error: '已停止', summary: '已停止' }
@@ -43,22 +48,29 @@ export function createPlanTurns(deps: PlanTurnDeps) {
   const refusals = new Map<string, number>()
 
   /** The session list shows only sessions with messages, so the user turn is stored before the run is announced. */
-  async function openTurn(given: PlanRecord, run: Run, limits: AgentLimits) {
+  async function openTurn(given: PlanRecord, run: Run, limits: AgentLimits, { dueAt, wanted }: PlanStart) {
     try {
       if (given.runState) await writeInterruption(given) // of a process that died while this one ran
-      const plan = await sessions.ensurePlanSession(given)
-      run.sessionId = plan.deliver.sessionId
+      const bound = await sessions.ensurePlanSession(given)
+      run.sessionId = bound.deliver.sessionId
       // Its time has passed: should the program end while the session is still busy, the next start has to tell.
-      if (plan.trigger === 'schedule') plansStore.beginRun(plan.id, { runId: run.runId, sessionId: '' })
+      if (bound.trigger === 'schedule') plansStore.beginRun(bound.id, { runId: run.runId, sessionId: '' })
+      const holder = askerOf(run.sessionId)
+      if (dueAt !== undefined && holder && holder.kind !== 'plan') deps.onHeldUp(bound)
       run.place = await takeSessionTurn(run.sessionId, {
-        asker: { kind: 'plan', name: plan.name },
+        asker: { kind: 'plan', name: bound.name },
         signal: run.controller.signal,
         stop: () => run.controller.abort(),
       })
+      const plan = wanted()
+      if (!plan) {
+        run.isWithdrawn = true
+        return null
+      }
       const workspacePath = (await sessions.workspaceOfRun(plan)) ?? gateway.getWorkspace().workspacePath ?? ''
-      const turn = await sessions.writeUserTurn(plan, limits)
+      const turn = await sessions.writeUserTurn(plan, limits, dueAt)
       plansStore.beginRun(plan.id, { runId: run.runId, sessionId: run.sessionId })
-      return { ...turn, workspacePath }
+      return { ...turn, plan, workspacePath }
     } catch (error) {
       log.warn(`计划会话准备失败: ${messageOf(error)}`)
       return null
@@ -71,10 +83,11 @@ export function createPlanTurns(deps: PlanTurnDeps) {
     run: Run,
     report: TurnReport,
     limits: AgentLimits,
+    start: PlanStart,
   ): Promise<PlayedPlan & PlanTurnFacts> {
     try {
-      const turn = await openTurn(plan, run, limits)
-      if (!run.place && run.controller.signal.aborted) {
+      const turn = await openTurn(plan, run, limits, start)
+      if (run.isWithdrawn || (!run.place && run.controller.signal.aborted)) {
         run.sessionId = '' // nothing of it stands there
         return { result: STOPPED_WHILE_WAITING }
       }
@@ -90,7 +103,7 @@ export function createPlanTurns(deps: PlanTurnDeps) {
         keepProgress(...event)
       }
       const context = { ...deps.turnContext(), ...turn, sessionId, signal: run.controller.signal, onPhase }
-      const played = await runPlanAgentLoop(context, plan)
+      const played = await runPlanAgentLoop(context, turn.plan)
       if (played.result.ok) log.info(`计划 Agent 完成: ${plan.name} · session ${run.sessionId}`)
       return { ...played, userMessageId: turn.userMessageId }
     } catch (error) {
@@ -169,7 +182,7 @@ export function createPlanTurns(deps: PlanTurnDeps) {
     return result
   }
 
-  async function runPlan(plan: PlanRecord): Promise<PlanRunResult> {
+  async function runPlan(plan: PlanRecord, start: PlanStart): Promise<PlanRunResult> {
     log.info(`计划开始: ${plan.name}`)
     const limits = getAgentLimits(userData)
     const startedAt = Date.now()
@@ -185,10 +198,10 @@ export function createPlanTurns(deps: PlanTurnDeps) {
       onEvent: deps.onEvent,
     })
     runningPlans.set(plan.id, run)
-    const played = await play(plan, run, report, limits).finally(() => runningPlans.delete(plan.id))
+    const played = await play(plan, run, report, limits, start).finally(() => runningPlans.delete(plan.id))
     if (deps.isEnding()) return played.result // nothing can be written any more; the next start closes the turn
     const result = await closeTurn(plan, run, report, played, limits)
-    await finishPlanRun(plan, result)
+    if (!run.isWithdrawn) await finishPlanRun(plan, result)
     log.info(`计划结束: ${plan.name} ${result.aborted ? 'stopped' : result.ok ? 'ok' : result.error}`)
     return result
   }

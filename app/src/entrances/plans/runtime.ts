@@ -22,6 +22,7 @@ export interface PlanListeners {
   onEvent?(event: AgentRunEvent): void
   /** Once for every run, however it ended, when its result is stored. */
   onFinished?(plan: PlanRecord, result: PlanRunResult): void
+  onHeldUp?(plan: PlanRecord): void
   onDamage?(message: string): void
 }
 
@@ -45,6 +46,7 @@ export function bootPlansRuntime(services: Services, listeners: PlanListeners = 
     sessions,
     onEvent: (event) => listeners.onEvent?.(event),
     onFinished: (plan, result) => listeners.onFinished?.(plan, result),
+    onHeldUp: (plan) => listeners.onHeldUp?.(plan),
     isEnding: () => isEnding,
   })
   const { plansIdlePollMs, plansIdleQuietMs } = getAgentLimits(userData)

@@ -47,6 +47,8 @@ export function startPlans(
 
   const plans = bootPlansRuntime(services, {
     onEvent: (event) => windowTray.sendRendererEvent('plans:phase', event),
+    onHeldUp: ({ name, prompt }) =>
+      void trayNotify.notifyUpdateTray(`到点了，等对话空闲后执行 · ${name}`, prompt.slice(0, NOTICE_MAX_CHARS)),
     onDamage: (message) => void trayNotify.notifyUpdateTray('计划文件已损坏', message),
     onFinished(plan, result) {
       const { ok, aborted: stopped = false, summary = '', error = '' } = result

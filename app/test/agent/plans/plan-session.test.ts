@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { createPlanSessions } from '../../../src/agent/plans/plan-session.ts'
 import { createPlansStore } from '../../../src/agent/plans/plans-store.ts'
+import { AGENT_LIMITS_DEFAULTS } from '../../../src/foundation/settings/agent-limits-schema.ts'
 import { startCoreGateway } from '../../fixtures/agent/core-gateway.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
 
@@ -24,4 +25,17 @@ test('a run whose program ended just after its answer has ended as that says, an
     const { ok, aborted } = result
     expect(await sessions.readStoredResult(plan)).toMatchObject({ ok, sessionId, ...(aborted && { aborted }) })
   }
+})
+
+test('a run that comes late says so to the model', async () => {
+  const { gateway } = await startCoreGateway()
+  const plansStore = createPlansStore(tempDir(), () => {})
+  const sessions = createPlanSessions({ gateway, plansStore, warn() {} })
+  const plan = await sessions.ensurePlanSession(
+    plansStore.upsert({ prompt: 'leave in 10 minutes', onceAt: '2027-01-01' }),
+  )
+  const taskDue = async (minutesAgo: number) =>
+    (await sessions.writeUserTurn(plan, AGENT_LIMITS_DEFAULTS, Date.now() - minutesAgo * 60_000)).userText
+  expect(await taskDue(1)).toMatch(/定时触发\n/)
+  expect(await taskDue(40)).toMatch(/定时触发（原定 .*，晚了/)
 })

@@ -139,6 +139,21 @@ test('plans from the form, from a rule and from words are kept, fire, stream and
   await answered(page, '在聊')
   await answered(page, '又该喝水了')
 
+  // Its time is told at once; and whoever puts it off or deletes it while it waits does not get it after all.
+  const waiting = Promise.withResolvers<void>()
+  script.push({ text: '还在聊', holdEnd: waiting.promise })
+  await send(page, '接着聊')
+  await page.waitForSelector('#chat-list .msg.assistant.loading:has-text("还在聊")')
+  const saveWater = (fields: string) => page.evaluate(`zolvia.plansSave({ ...${JSON.stringify(water)}, ${fields} })`)
+  await saveWater('onceAt: new Date(Date.now() + 1000).toJSON()')
+  await until(() => storedPlans(app)[1]?.runState).toMatchObject({ sessionId: '' })
+  await until(app.mainLog).toContain('到点了，等对话空闲后执行 · 喝水 提醒我喝水')
+  await saveWater(`onceAt: '${water.onceAt}'`)
+  waiting.resolve()
+  await answered(page, '还在聊')
+  await until(() => storedPlans(app)[1]).toMatchObject({ enabled: true, onceAt: water.onceAt, runState: null })
+  expect(await page.getByText('定时任务触发').count()).toBe(2)
+
   // One that still waits when the program ends is not forgotten.
   script.push({ text: '又在聊', holdEnd: never })
   await send(page, '再聊聊')
