@@ -386,7 +386,9 @@ async function runTools(run: Run, delegates: LoopDelegate[]): Promise<ToolResult
   }
   const rows = await runForAnswer(() => executeDelegateBatch(delegates, delegateTool, onPhase, runId, options.signal))
   const shownRows = capDelegateResults(rows, getAgentLimits(options.userData, options.contextTierId).toolResultMaxJson)
-  for (const { result } of shownRows) noteShownToAgent(run.sessionId ?? '', runId, result)
+  // A sub-agent sees files in the same session, and the session's own agent gets only its summary.
+  if (options.runSource !== 'subagent')
+    for (const { result } of shownRows) noteShownToAgent(run.sessionId ?? '', runId, result)
   return shownRows
 }
 

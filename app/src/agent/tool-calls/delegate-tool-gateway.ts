@@ -198,6 +198,7 @@ const ROWS: ReadonlyMap<string, Row> = new Map<string, Row>([
         encoding: args.encoding || 'utf8',
         offset: args.offset,
         maxBytes: resolveFsReadMaxBytes(args, ctx),
+        ...(ctx.subagentDepth && { bySubagent: true }),
       },
     }),
   ],

@@ -67,6 +67,8 @@ export interface ReadParams {
   offset?: number
   maxBytes?: number
   sessionId?: string
+  /** The conversation's own agent gets only a summary. */
+  bySubagent?: boolean
 }
 
 export interface WriteParams {
@@ -118,12 +120,17 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
 
   /** An edit reads for itself: its agent is not shown the text. */
   async function readFileOfCall(
-    { filePath, encoding, offset, maxBytes, sessionId }: ReadParams,
+    { filePath, encoding, offset, maxBytes, sessionId, bySubagent }: ReadParams,
     readLocalFile: RpcHandlerDeps['readAllowedTextFile'],
     isForEdit = false,
   ) {
     assertFsReadEnabled()
     const window = { offset, maxBytes }
+    const noteSeen = (fileKey: string, state: string) => {
+      if (isCallByUser() || bySubagent) return
+      if (state) noteStateKnown(callSession(), fileKey, state)
+      noteSeenByAgent(callSession(), fileKey)
+    }
     try {
       // This machine keeps such files whatever the workspace is.
       const kept = resolveHostSidecarLocalPath(filePath, sidecarReadOpts())
@@ -132,18 +139,17 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
       if (target.remote) {
         const read = await onHost(filePath, target.remote, (remote) => remote.readFile(target.path, encoding, window))
         if (isForEdit) return read
-        const state = isCallByUser() ? '' : hostStateOf(read)
-        if (state) noteStateKnown(callSession(), hostFileKey(read.path), state)
-        return seenByAgent(read, () => hostFileKey(read.path), true)
+        noteSeen(hostFileKey(read.path), hostStateOf(read))
+        return withNotes(read, true)
       }
       const path = readablePath(target, isForEdit)
       assertNoCredentialFile(path, ctx.userDataPath)
       const state = fileState(path)
       const read = await readLocalFile(path, encoding, window)
       if (isForEdit) return read
-      if (!isCallByUser()) noteStateKnown(callSession(), await fileKeyHere(path), state)
+      noteSeen(await fileKeyHere(path), state)
       recordSkillRead({ userData: ctx.userDataPath, skillPath: path, sessionId })
-      return await seenByAgent(read, () => fileKeyHere(path))
+      return withNotes(read)
     } catch (error) {
       throw isPathMissingError(error) ? asFileNotFound(error) : error
     }
@@ -154,13 +160,9 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     ...(isOnHost && { target: deps.resolveCallWorkspaceTarget(), ssh: deps.requireSshForCall() }),
   })
 
-  async function seenByAgent<Read extends FileReadResult>(
-    read: Read,
-    fileKey: () => string | Promise<string>,
-    isOnHost = false,
-  ): Promise<Read & { about?: string }> {
+  /** What the agent must know of the file. */
+  function withNotes<Read extends FileReadResult>(read: Read, isOnHost = false): Read & { about?: string } {
     if (isCallByUser()) return read
-    await noteSeenByAgent(callSession(), fileKey)
     const notes = [noteOnAttachment(read.path, attachmentScope(isOnHost)), noteOnEncoding(read)].filter(Boolean)
     return notes.length > 0 ? { ...read, about: notes.join('\n') } : read
   }

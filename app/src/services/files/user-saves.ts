@@ -17,10 +17,7 @@ const saves = new Map<string, UserSave>()
 
 export const noteUserSave = (fileKey: string) => void saves.set(fileKey, { at: Date.now(), seenBy: new Set() })
 
-/** The key is asked for only when there is anything to note. */
-export async function noteSeenByAgent(sessionId: string, fileKey: () => string | Promise<string>) {
-  if (saves.size) saves.get(await fileKey())?.seenBy.add(sessionId)
-}
+export const noteSeenByAgent = (sessionId: string, fileKey: string) => void saves.get(fileKey)?.seenBy.add(sessionId)
 
 /** By conversation and file key: the file's state when the agent last read or wrote it. */
 const reads = new Map<string, string>()
