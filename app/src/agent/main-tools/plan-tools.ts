@@ -42,12 +42,15 @@ function summaryOf(plan: PlanRecord) {
   const { id, name, enabled, trigger, rrule, onceAt, todos, attempt, outcome, model, modelRoute, workspace } = plan
   const { objective, checks, cwd } = plan.goal
   const fact = plan.evidence.at(-1)
+  const next = trigger === 'schedule' ? nextRun(plan) : null
   return {
     ...{ id, name, enabled, trigger, rrule, onceAt, todos },
     ...(trigger === 'goal' && { goal: { objective, checks: checks.map(({ command }) => command), cwd } }),
     ...{ attempt, outcome, model, modelRoute, workspace },
     lastCheck: fact ? { command: fact.command, ok: fact.ok, exitCode: fact.exitCode, at: fact.at } : null,
     sessionId: plan.deliver.sessionId,
+    // The rule alone does not tell in which weeks an "every other week" comes.
+    nextAt: next && zonedTimeText(new Date(next)),
     // Asked whether last night's backup went well, the model would take its time for a yes.
     running: plan.runState !== null,
     lastRunAt: plan.lastRunAt,

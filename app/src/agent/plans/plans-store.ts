@@ -1,12 +1,12 @@
 // Keeps the plans and what their runs have left. It decides neither when one fires nor whether a goal is reached.
 import { codedError } from '../../foundation/base/coded-error.ts'
-import { fieldsOf, trimmed } from '../../foundation/base/unknown-value.ts'
+import { fieldsOf, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { AGENT_LIMITS_DEFAULTS } from '../../foundation/settings/agent-limits-schema.ts'
 import { advanceAttempt, nowIso } from '../goals/goal-record.ts'
 import { assertStorable, normalizePlan, type PlanRecord, type PlanRunResult, type PlanRunState } from './plan-record.ts'
 import { openPlansFile } from './plans-file.ts'
 import { assertRuleHolds, assertRuns, neverRuns, nextRun } from './recurrence.ts'
-import { parseRruleParts } from './rule-text.ts'
+import { parseRruleParts, splitRuleStart } from './rule-text.ts'
 
 const { plansMaxCount, goalCompletedKeep } = AGENT_LIMITS_DEFAULTS
 
@@ -49,15 +49,15 @@ export function createPlansStore(userData: string, onDamage: (message: string) =
    * Creates or changes a plan. What the patch leaves out takes its default, so callers pass the whole record. Whoever will
    * tell the user that the plan runs has one refused that never does.
    */
-  function upsert(patch: unknown, { mustRun = false } = {}): PlanRecord {
+  function upsert(given: unknown, { mustRun = false } = {}): PlanRecord {
+    const patch = { ...fieldsOf(given), ...(mustRun && splitRuleStart(textOf(fieldsOf(given).rrule))) }
     let plan = normalizePlan(patch)
     assertStorable(plan)
     file.write((plans) => {
       const stored = plans.find(({ id }) => id === plan.id)
       if (!stored && plans.length >= plansMaxCount)
         throw codedError('PLANS_LIMIT', `计划条数已达上限（${plansMaxCount} 条）：先删掉不再需要的计划，再建新的`)
-      if (stored)
-        plan = { ...plan, ...recordOfRuns(stored), dtstart: trimmed(fieldsOf(patch).dtstart) || stored.dtstart }
+      if (stored) plan = { ...plan, ...recordOfRuns(stored), dtstart: trimmed(patch.dtstart) || stored.dtstart }
       // A save that leaves the rule as it was must not refill its count.
       if (plan.rrule.toUpperCase() !== stored?.rrule.toUpperCase()) plan = alignCountLimitedStart(plan)
       if (stored && isOver(stored) && !isOver(plan)) plan = { ...plan, enabled: true }

@@ -29,3 +29,14 @@ export function untilInstant(until: string): Date {
 
 /** 20250131T155959Z */
 export const ruleTimeText = (time: number | Date) => new Date(time).toISOString().replace(/[-:]|\.\d+/g, '')
+
+const START = /\bDTSTART(?:;TZID=[^:;\s]+)?[:=](\d{4})-?(\d\d)-?(\d\d)(?:T(\d\d):?(\d\d)(?::?(\d\d))?(Z)?)?;?/i
+
+/** The day from which "every other week" counts stands before the rule; a plan has a field for it. Null when none is named. */
+export function splitRuleStart(rrule: string): { rrule: string; dtstart: string } | null {
+  const match = START.exec(rrule)
+  if (!match) return null
+  const [text, year, month, day, hour = '00', minute = '00', second = '00', zone = ''] = match
+  const start = new Date(`${year}-${month}-${day}T${hour}:${minute}:${second}${zone}`)
+  return Number.isNaN(start.getTime()) ? null : { rrule: rrule.replace(text, '').trim(), dtstart: start.toISOString() }
+}

@@ -237,3 +237,14 @@ test('a damaged file is kept and reported, and what can never run is refused', (
   expect(() => add('b', { trigger: 'goal', goal: { checks: ['x'.repeat(2001)] } })).toThrow('超过 2000 字符')
   expect(store.list()).toHaveLength(1)
 })
+
+test('"every other week" counts from the day that the rule names', () => {
+  const { store } = startProgram()
+  const nextOf = (rrule: string) =>
+    scheduleFacts(store.upsert({ prompt: 'paper bin', rrule }, { mustRun: true }))?.nextAt.slice(0, 16)
+  const every = 'FREQ=WEEKLY;INTERVAL=2;BYDAY=TH'
+  expect(nextOf(`${every};BYHOUR=18;BYMINUTE=0`)).toBe('2027-01-07T18:00')
+  expect(nextOf(`DTSTART=20270114;${every};BYHOUR=18;BYMINUTE=0`)).toBe('2027-01-14T18:00')
+  expect(nextOf(`DTSTART;TZID=UTC:20261231T180000\nRRULE:${every}`)).toBe('2027-01-14T18:00')
+  expect(() => nextOf(`DTSTART=next week;${every}`)).toThrow(expect.objectContaining({ code: 'PLAN_RULE_UNSUPPORTED' }))
+})
