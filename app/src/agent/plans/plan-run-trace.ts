@@ -70,7 +70,11 @@ export function createPlanRunTrace({ phaseLabel, onUpdate }: PlanRunTraceOptions
     else if (phase === 'llm_request') onRequest(data)
     else if (phase === 'llm_delta') onDelta(data)
     else if (phase === 'llm_response') {
-      if (data.toolCalls > 0) streamContent = '' // it was the narration of a tool round, not the answer
+      if (data.toolCalls > 0) {
+        // It was the narration of a tool round, not the answer.
+        if (streamContent) currentRow().visibleContent = streamContent
+        streamContent = ''
+      }
     } else if (phase === 'delegate_start' && data.delegates.length) onToolBatch(data)
     else if (phase === 'delegate_result') onToolResult(data)
     else if (phase === 'llm_reconnect_wait')

@@ -38,6 +38,7 @@ import type { LoopCompactionHandler } from '../context/compaction-loop.ts'
 import type { ContextAudit } from '../context/completion-fold.ts'
 import { subagentActivityAt } from '../tool-calls/subagent-activity.ts'
 import { capDelegateResults } from '../tool-results/tool-result-cap.ts'
+import { normalizeDeliverableText, textsInPassing } from '../turn/turn-delivery.ts'
 import { applyTurnEndSynthesis, type TurnSynthesisOptions } from '../turn/turn-synthesis.ts'
 import { clearPendingVisionImages, takePendingVisionImages, withLostImages } from '../vision/vision-buffer.ts'
 import { createRequestSnapshotWriter, resolveSnapshotLimits } from './request-snapshot.ts'
@@ -222,15 +223,13 @@ interface Run extends RunSetup {
     tools: number
     transcript: ChatMessage[]
     unansweredImages: number
-    /** The longest text that came with tool calls. */
-    longestAside: string
   }
 }
 
 /** Fails with the cancellation error when the run is stopped, else with what went wrong. */
 export async function runAgentLoop(options: AgentLoopOptions): Promise<LoopResult> {
   const setup = setUpRun(options, options.log ?? installedLog ?? console.warn)
-  const progress = { rounds: 0, tools: 0, transcript: setup.messages, unansweredImages: 0, longestAside: '' }
+  const progress = { rounds: 0, tools: 0, transcript: setup.messages, unansweredImages: 0 }
   const run: Run = { ...setup, options, progress, output: createRunOutput(setup, () => progress.rounds) }
   const startedAt = Date.now()
   let endReason: EndReason = 'error'
@@ -312,23 +311,34 @@ async function playRounds(run: Run): Promise<LoopResult> {
     throw new Error(message || `agent.run 未知阶段: ${phase || 'null'}`)
   }
   const content = answer.cutOff ? withCutOffNote(answer.content, answer.cutOff) : withLostCallNote(run, answer.content)
+  const trace = run.trace.rowsOf(answer.trace)
+  const isForReader = run.options.turnEndSynthesis && !answer.hitRoundLimit
   const result = {
     ...answer,
     ...(content !== answer.content && { shortfallNote: content.split('\n\n').at(-1) }),
-    content: answer.hitRoundLimit ? content : withAnswerInPassing(run, content),
+    content: isForReader ? withAnswerInPassing(content, trace, !answer.cutOff) : content,
     runId: answer.runId || run.runId,
-    trace: run.trace.rowsOf(answer.trace),
+    trace,
   }
   if (answer.messages) result.messages = withLostImages(answer.messages, takePendingVisionImages(run.runId).length)
   run.emit('done', result)
   return result
 }
 
-/** A model may write the whole answer, save a note of it with a last tool, and close with "Saved.". */
-function withAnswerInPassing({ options, contentChannel, progress: { longestAside } }: Run, text: string) {
-  const isForReader = options.turnEndSynthesis && contentChannel === 'answer' && text
-  const isAnswer = longestAside.length >= ANSWER_IN_PASSING_MIN_CHARS && longestAside.length > 3 * text.length
-  return isForReader && isAnswer ? `${closeFence(longestAside)}\n\n${text}` : text
+/**
+ * A model may write the whole answer, also part by part, save a note of it with a last tool, and close with "Saved." or
+ * nothing.
+ */
+function withAnswerInPassing(text: string, trace: readonly TraceEntry[], isWhole: boolean) {
+  const beside = trace.findLast(({ tools }) => tools.length > 0)?.visibleContent?.trim() ?? ''
+  const parts = textsInPassing(trace)
+  const longest = Math.max(0, ...parts.map(({ length }) => length))
+  if (!normalizeDeliverableText(text))
+    return isWhole && beside.length >= ANSWER_IN_PASSING_MIN_CHARS
+      ? [...new Set([...parts, closeFence(beside)])].join('\n\n')
+      : text
+  const isAnswer = longest >= ANSWER_IN_PASSING_MIN_CHARS && longest > 3 * text.length
+  return isAnswer ? [...parts, text].join('\n\n') : text
 }
 
 /** Half an answer reads like a whole one. */
@@ -364,8 +374,6 @@ async function playRound(run: Run, ask: () => Promise<RunAnswer | null>): Promis
   const toolCalls = delegatesOf(answer).length
   emit('llm_response', { ...heard, runId, round, toolCalls, model: heard.model || model, persistRound: true })
   progress.rounds++
-  const text = toolCalls ? heard.content.trim() : ''
-  if (text.length > progress.longestAside.length) progress.longestAside = text
   return answer
 }
 

@@ -6,7 +6,7 @@ import { createTraceRunId, type TraceEntry, type TraceTool } from '../../foundat
 import type { GatewayCaller } from '../../gateway/methods.ts'
 import type { LoopPhaseListener } from '../run/loop-runner.ts'
 import { STOPPED_TOOL } from '../tool-results/tool-row.ts'
-import { describeToolSteps } from './turn-account.ts'
+import { describeToolSteps, textsBefore } from './turn-account.ts'
 import {
   countTraceTools,
   persistableTurnText,
@@ -46,8 +46,8 @@ export interface TurnAnswer {
 
 export async function storeAnswer(gateway: GatewayCaller, answer: TurnAnswer): Promise<void> {
   const { sessionId, userMessageId, meta, trace = [], status = 'completed' } = answer
-  const steps = status === 'completed' ? '' : describeToolSteps(trace)
-  const parts = status === 'stopped' ? [steps, answer.text] : [answer.text, steps] // a note stands last, a failure first
+  const account = status === 'completed' ? [] : [describeToolSteps(trace), textsBefore(answer.text, trace)]
+  const parts = status === 'stopped' ? [...account, answer.text] : [answer.text, ...account] // a note stands last, a failure first
   const text = parts.filter(Boolean).join('\n\n')
   const runId = trace.length ? (answer.traceRunId ?? createTraceRunId()) : null
   const facts = { ...meta, ...(runId && { traceRunId: runId }) }

@@ -5,7 +5,7 @@ import { oneLine } from '../../foundation/base/unknown-value.ts'
 import { isIsolatedCardEntry, type TraceEntry, type TraceTool } from '../../foundation/messages/run-events.ts'
 import { factsOf, isMcpServerToolName } from '../catalog/tool-catalog.ts'
 import { STOPPED_TOOL } from '../tool-results/tool-row.ts'
-import { type Trace, traceRoundsOf } from './turn-delivery.ts'
+import { type Trace, textsInPassing, traceRoundsOf } from './turn-delivery.ts'
 
 const LAST_STEPS = 5
 /** A later request cuts a longer message in its middle, and what is missing there is done again. */
@@ -104,4 +104,10 @@ export function describeToolSteps(trace?: Trace): string {
     '详细过程见上方「思考」折叠区；最近几步摘要：',
     ...linesOf(steps.filter(({ isChange }, at) => isChange || at >= steps.length - LAST_STEPS)),
   ].join('\n')
+}
+
+/** The same for what the model had written beside its calls, such as a chapter and then a check: '' where the reply has it. */
+export function textsBefore(reply: string, trace?: Trace): string {
+  const texts = textsInPassing(trace).filter((text) => !reply.includes(text))
+  return texts.length ? ['在这之前已经写出的内容：', ...texts].join('\n\n') : ''
 }

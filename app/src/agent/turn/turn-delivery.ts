@@ -18,6 +18,8 @@ export const EMPTY_RESPONSE_MARKER = '(空响应)'
 /** Rows of program actions. The second kind is only in traces that earlier versions stored. */
 const NON_MODEL_PHASES = new Set([SYNTHESIS_PHASE, '完成验收'])
 const REASONING_PIECES = 4
+/** A remark on the next step is shorter. */
+const PASSING_PART_MIN_CHARS = 1000
 const DEFAULT_FAN_OUT_REASON = '模型判断这件事需要拆成多路并行执行'
 
 /** Tool calls that the model wrote as text, in any of the forms that leak from its chat template. */
@@ -67,6 +69,13 @@ export const traceRoundsOf = (trace?: Trace) =>
 
 /** Every tool call of a turn, whoever made it. */
 export const traceToolsOf = (trace?: Trace) => traceRoundsOf(trace).flatMap(({ tools }) => tools ?? [])
+
+/** What the model has written beside its calls: each long part, such as those of a translation, or else the longest remark. */
+export function textsInPassing(trace: Trace): string[] {
+  const texts = rowsOf(trace).flatMap(({ visibleContent }) => trimmed(visibleContent) || [])
+  const longest = Math.max(0, ...texts.map(({ length }) => length))
+  return texts.filter(({ length }) => length >= Math.min(longest, PASSING_PART_MIN_CHARS)).map(closeFence)
+}
 
 /** The calls that the turn's own loop made: only they count against its limit. */
 const ownToolsOf = (trace: Trace) => rowsOf(trace).flatMap(({ tools }) => tools ?? [])

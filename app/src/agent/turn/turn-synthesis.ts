@@ -20,6 +20,7 @@ import {
   resolveTurnDelivery,
   synthesizedReplyIsUsable,
   type Trace,
+  textsInPassing,
   traceToolsOf,
   upsertSynthesisTraceRound,
 } from './turn-delivery.ts'
@@ -27,6 +28,7 @@ import {
 const TEMPERATURE = 0.3
 const MAX_OUTPUT_TOKENS = 2048
 const TASK_MAX_CHARS = 2500
+const WRITTEN_MAX_CHARS = 4000
 const FACT_MAX_CHARS = 240
 const FEWEST_FACT_CHARS = 60
 const DIGEST_MAX_CHARS = 8000
@@ -42,6 +44,7 @@ const SYSTEM_TEXT = `你是 Zolvar Agent 的最终汇总助手。工具执行的
 - 适合时使用简短的 Markdown 列表或表格。
 - 不要粘贴原始命令输出、长日志或 tool_call XML。
 - 不要写「已完成工具调用」之类的系统提示语。
+- 【已经写出的文字】里有答案时，以它为准。
 - 任务没有完成或失败时，如实写明卡点和建议的下一步。`
 
 /** A finished run, as far as its delivery goes. */
@@ -119,9 +122,11 @@ export function buildAgentSynthesisBody({
 }): Record<string, unknown> {
   // The question often follows a long text that it is about.
   const task = truncateText(unwrapCurrentTaskPlainText(extractLastUserMessageText(messages)), TASK_MAX_CHARS, true)
+  const written = textsInPassing(trace).join('\n\n')
   const userText = [
     ...(task ? [`【用户任务】\n${task}`] : []),
     `【Agent 执行过程摘要】\n${buildTraceFactsDigest(trace) || '(无详细 trace)'}`,
+    ...(written ? [`【已经写出的文字】\n${truncateText(written, WRITTEN_MAX_CHARS, true)}`] : []),
     '请根据以上信息，用面向用户的 Markdown 写出最终答复。',
   ].join('\n\n')
   const ownMax = Number(maxOutputTokens)
@@ -142,10 +147,11 @@ export function buildAgentSynthesisBody({
 export async function applyTurnEndSynthesis<T extends FinishedTurn>(options: TurnSynthesisOptions<T>): Promise<T> {
   const { done } = options
   const { trace, overflowStopped, hitRoundLimit, aborted } = done
+  const truncated = !!(overflowStopped || hitRoundLimit || aborted)
   const delivery = resolveTurnDelivery({
     answer: deliverableAnswer(done.content, trace),
-    reasoning: reasoningTextFromTrace(trace),
-    truncated: !!(overflowStopped || hitRoundLimit || aborted),
+    reasoning: reasoningTextFromTrace(trace) || (truncated ? '' : textsInPassing(trace).join('\n\n')),
+    truncated,
   })
   if (delivery.state === 'reasoning-fallback') return { ...done, content: delivery.text }
   if (delivery.state !== 'synthesis' || !needsAssistantReplySynthesis(done.content, trace)) return done

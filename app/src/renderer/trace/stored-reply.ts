@@ -1,6 +1,7 @@
 // The reply of a turn as it is shown and stored, and the thinking that older versions stored as text in front of it.
 
 import { stripToolCallMarkup } from '../../agent/catalog/tool-call-fallback.ts'
+import { textsBefore } from '../../agent/turn/turn-account.ts'
 import { pickNormalizedAssistantReply, reasoningTextFromTrace } from '../../agent/turn/turn-delivery.ts'
 import type { TraceEntry, TraceTool } from '../../foundation/messages/run-events.ts'
 import { buildToolTraceFallbackReply } from '../chat/bubbles/tool-summary-reply.ts'
@@ -14,7 +15,7 @@ const ARROW = ' → '
 export function normalizeAssistantReplyForStorage(reply: string, trace: readonly TraceEntry[]): string {
   return pickNormalizedAssistantReply(stripToolCallMarkup(reply.trim()), trace, {
     reasoningFallback: reasoningTextFromTrace(trace),
-    toolFallback: buildToolTraceFallbackReply(trace),
+    toolFallback: [buildToolTraceFallbackReply(trace), textsBefore('', trace)].filter(Boolean).join('\n\n'),
   })
 }
 

@@ -149,13 +149,22 @@ test('each call keeps its own outcome in the trace, beside a malformed one and u
   expect(edits.map(([tool]) => tool?.diff?.afterText)).toEqual([`a${big}`, `b${big}`])
 })
 
-test('an answer that was written before a last tool is delivered with the closing words', async () => {
+test('an answer that was written beside the last tools is delivered whole, whatever follows it', async () => {
   const report = 'Rome fell for many reasons. '.repeat(20).trim()
-  const saves = [call('memory_remember')]
-  const closing = await startTurn([{ text: report, toolCalls: saves }, { text: 'Saved.' }])
-  expect(await closing.run({ turnEndSynthesis: true })).toMatchObject({ content: `${report}\n\nSaved.` })
-  const narrating = await startTurn([{ text: report, toolCalls: saves }, { text: report.replace('many', 'three') }])
-  expect(await narrating.run({ turnEndSynthesis: true })).toMatchObject({ content: report.replace('many', 'three') })
+  const [first, second] = ['One: ', 'Two: '].map((title) => title + report.repeat(2))
+  const beside = (text = '') => ({ text, toolCalls: [call('memory_remember')] })
+  const contentOf = async (...answers: ScriptedAnswer[]) => {
+    const turn = await startTurn([...answers, { text: 'written anew' }])
+    return (await turn.run({ turnEndSynthesis: true })).content
+  }
+  const retold = report.replace('many', 'three')
+  expect(await contentOf(beside(report), { text: 'Saved.' })).toBe(`${report}\n\nSaved.`)
+  expect(await contentOf(beside(report), { text: retold })).toBe(retold)
+  expect(await contentOf(beside(first), beside('Go on.'), beside(second), { text: 'Saved.' })).toBe(
+    `${first}\n\n${second}\n\nSaved.`,
+  )
+  expect(await contentOf(beside(first), beside(report), { text: '' })).toBe(`${first}\n\n${report}`)
+  expect(await contentOf(beside(report), beside('Go on.'), { text: '' })).toBe('written anew')
 })
 
 test('turn undo hears of a batch before its first tool runs, and whether it only reads', async () => {

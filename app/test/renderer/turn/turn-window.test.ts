@@ -89,14 +89,14 @@ test('a turn with tools is shown and stored, the next one builds on it, and a re
 
 test('a stopped and a failed turn keep their thinking, and the session goes on after each', async () => {
   const { page, model } = await startDesktop([
-    writes('a.txt'),
+    { ...writes('a.txt'), text: 'The first chapter' },
     { text: 'half an ans', holdEnd: NEVER },
-    writes('b.txt'),
+    { ...writes('b.txt'), text: 'The second one' },
     { text: 'As I was say', streamError: { message: 'no such thing' } },
     { text: 'Done after all.' },
   ])
   // The next turn knows what has been said and done.
-  const whatWasDone = expect.stringMatching(/^half an ans\n\n已停止生成。.*fs_write_file：a.txt/s)
+  const whatWasDone = expect.stringMatching(/^half an ans\n\n已停止生成。.*fs_write_file：a.txt.*The first chapter$/s)
   await send(page, 'start')
   await until(() => answers(page)).toEqual(['half an ans'])
   await page.click('#composer-send-btn')
@@ -115,7 +115,9 @@ test('a stopped and a failed turn keep their thinking, and the session goes on a
 
   await send(page, 'go on')
   await until(() => stored(page)).toMatchObject({ status: 'failed', tools: [{ name: 'fs_write_file' }] })
-  const failure = expect.stringMatching(/^调用失败：.*no such thing.*As I was say.*fs_write_file：b.txt/s)
+  const failure = expect.stringMatching(
+    /^调用失败：.*no such thing.*As I was say.*fs_write_file：b.txt.*The second one$/s,
+  )
   expect(await page.locator('.msg.assistant.error > .msg-answer').innerText()).toMatch(/^调用失败：.*no such thing/)
 
   await send(page, 'once more')

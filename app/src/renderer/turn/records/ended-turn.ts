@@ -3,6 +3,7 @@
 import { persistableAssistantText } from '../../../agent/context/session-transcript.ts'
 import { stoppedToolRow } from '../../../agent/tool-results/tool-row.ts'
 import type { PausedAnswer } from '../../../agent/turn/stored-answer.ts'
+import { textsBefore } from '../../../agent/turn/turn-account.ts'
 import { reasoningTextFromTrace, stripTraceUiOnlyFields } from '../../../agent/turn/turn-delivery.ts'
 import { packMessageMeta } from '../../../foundation/messages/message-meta.ts'
 import { type CardRound, isIsolatedCardEntry, type TraceEntry } from '../../../foundation/messages/run-events.ts'
@@ -50,7 +51,8 @@ function stoppedRound<Row extends CardRound>(row: Row): Row {
 /** With what the turn has done: the next one gets no more of it than its text, and would do the work again. */
 export function withAccount(text: string, trace: readonly TraceEntry[]): string {
   const account = buildToolTraceFallbackReply(trace)
-  return text.includes(account) ? text : [text, account].filter(Boolean).join('\n\n')
+  const parts = [text, text.includes(account) ? '' : account, textsBefore(text, trace)]
+  return parts.filter(Boolean).join('\n\n')
 }
 
 export function buildAssistantMessage(
