@@ -24,6 +24,7 @@ const START_TIMEOUT_MS = 30_000
 const STEP_TIMEOUT_MS = 120_000
 const CANCEL_TIMEOUT_MS = 10_000
 const LAST_TOOL_CALLS_MS = 5000
+const NAMED_RESULTS = 20
 
 type OpenState = Exclude<PlannerState, { phase: 'done' | 'cancelled' }>
 type Workers = ReturnType<typeof createWorkerJobs>
@@ -104,17 +105,29 @@ function notesOfUnmerged(failed: UnmergedRole[]): string {
   return notes.map((note) => (note ? `\n\n（${note}）` : '')).join('')
 }
 
+/** The reports name them in copies that are gone by now. */
+function noteOfResults(results: { folder: string; paths: string[] }[]): string {
+  const rows = [...new Set(results.map(({ folder }) => folder))].map((folder) => {
+    const paths = [...new Set(results.flatMap((place) => (place.folder === folder ? place.paths : [])))]
+    const named = paths.slice(0, NAMED_RESULTS).join('、')
+    return `- ${folder}：${named}${paths.length > NAMED_RESULTS ? ` 等 ${paths.length} 项` : ''}`
+  })
+  return rows.length
+    ? `\n\n执行器写到 git 忽略位置的文件不随「应用改动」进入项目，它们现在在：\n${rows.join('\n')}`
+    : ''
+}
+
 /** Answers what the user must know of it beside the answer: the workers could not tell yet. */
 async function mergeBack({ copies, runId, trace, warn }: PlannerRun, willGoOn: boolean): Promise<string> {
-  const { merged, failed } = await copies.worktreeFinalizeRun(runId, willGoOn)
+  const { merged, failed, results } = await copies.worktreeFinalizeRun(runId, willGoOn)
   for (const { roleId } of merged) trace.markCardsOf(roleId, { inWorkspace: true })
-  if (!failed.length) return ''
+  if (!failed.length) return noteOfResults(results)
   const isConflict = failed.some(({ conflict }) => conflict)
   const what = isConflict ? '时有冲突' : '失败'
   const note = `执行器产出并回会话副本${what}（这些改动**没有被覆盖**，副本已保留）：\n${failed.map(describeMergeFailure).join('\n')}`
   warn(note)
   trace.appendHostRow('调度 · 并回副本', note)
-  return notesOfUnmerged(failed)
+  return notesOfUnmerged(failed) + noteOfResults(results)
 }
 
 async function start(run: PlannerRun, workers: Workers): Promise<PlannerState> {

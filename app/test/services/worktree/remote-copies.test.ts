@@ -168,6 +168,26 @@ test('a run that will go on is merged twice, and is reviewed with all of its wor
   expect([runScript(wtPath, 'cat a.txt b.txt'), await listed()]).toEqual(['whole\nback\n', []])
 })
 
+test('what git ignores in a worker’s copy goes with the merge, and never with the copy', async () => {
+  const { host, repoPath, wtPath, role } = await repoOn(shellHost().session, tempDir())
+  runScript(repoPath, 'printf "%s\\n" results *.log node_modules >> .git/info/exclude')
+  const run = { repoPath, runId: 'r' }
+  await role('r', 'A', 'mkdir -p results/a node_modules; echo 1 > "results/a/it\'s.csv"; echo A > -train.log')
+  const { path } = await role('r', 'B', 'mkdir -p results/b; echo 2 > results/b/2.csv; echo B > -train.log')
+  const stopped = await role('stopped', 'A', 'mkdir results; echo 3 > results/3.csv')
+  await archiveRunWorktrees(host, { repoPath, runId: 'stopped' })
+  expect(existsSync(join(stopped.path, 'results/3.csv'))).toBe(true)
+
+  const { results } = await mergeRunWorktrees(host, { ...run, sessionWtPath: wtPath })
+  expect(results).toEqual([
+    { folder: wtPath, paths: ['-train.log', 'results/'] },
+    { folder: wtPath, paths: ['results/'] },
+    { folder: path, paths: ['-train.log'] },
+  ])
+  expect(runScript(wtPath, 'cat results/*/* ./-train.log; ls')).toBe('1\n2\nA\n-train.log\na.txt\nb.txt\nresults\n')
+  expect(runScript(path, 'cat ./-train.log; cd ..; ls')).toBe('B\nB\n')
+})
+
 test('a project map that an earlier version has left in a copy is not in the way of an apply', async () => {
   const { host, repoPath, wtPath, git, apply } = await repoOn(shellHost().session, tempDir())
   const leaveMap = `mkdir -p .zolvar; echo map of $PWD > .zolvar/AGENTS.md; echo {} > .zolvar/agents-meta.json`

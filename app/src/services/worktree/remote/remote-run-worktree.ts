@@ -6,6 +6,7 @@ import { archiveCopy, pendingRefusal, removeCopy, resetCopy } from '../agent-cop
 import { askCopy, type Copy } from '../copy-script.ts'
 import { branchOf, idProblem, isSessionKey, runFolderOf } from '../layout.ts'
 import { listRunChanges, previewOf, type RunPreview, refusedPreview } from '../run-changes.ts'
+import { holdsResults, moveResults } from './copy-results.ts'
 import {
   ensureHostCopy,
   hostCopyAt,
@@ -89,13 +90,14 @@ async function removeRunWorktree(copy: Copy, { deleteBranch }: { deleteBranch: b
   }
 }
 
-/** The branch stays. A copy that can't be archived stays too. */
-async function archiveAndRemove(copy: Copy, why: string): Promise<Outcome> {
+/** The branch stays. So does a copy that can't be archived, or that holds results which are nowhere else. */
+async function archiveAndRemove(host: WorktreeHost, copy: Copy, why: string): Promise<Outcome> {
   try {
     await archiveCopy(copy, `${planMessage(copy)}（${why}）`)
   } catch (error) {
     return failure(withDetail('副本内提交失败（归档失败，已保留副本）', messageOf(error)))
   }
+  if (await holdsResults(host, hostCopyPath(copy.repo.root, copy))) return failure('副本里有 git 忽略的结果，已保留')
   return removeRunWorktree(copy, { deleteBranch: false })
 }
 
@@ -104,7 +106,7 @@ export async function archiveRunWorktrees(host: WorktreeHost, run: RemoteRun) {
   const copies = await listRunCopies(host, run)
   const errors: { roleId: string; ok: false; error: string }[] = []
   for (const copy of copies) {
-    const outcome = await archiveAndRemove(copy, '停止时归档，未合并')
+    const outcome = await archiveAndRemove(host, copy, '停止时归档，未合并')
     if (!outcome.ok) errors.push({ roleId: copy.roleId, ...outcome })
   }
   return { ok: !errors.length, removed: copies.length - errors.length, errors }
@@ -157,7 +159,7 @@ export interface UnmergedRole {
 
 /**
  * At the end of a run. A role that is merged goes with its branch, unless the run will go on; any other stays for a
- * person to look at.
+ * person to look at. `results` tells where the files lie that git ignores.
  */
 export async function mergeRunWorktrees(
   host: WorktreeHost,
@@ -165,6 +167,7 @@ export async function mergeRunWorktrees(
 ) {
   const merged: { roleId: string; merged: boolean }[] = []
   const failed: UnmergedRole[] = []
+  const results: { folder: string; paths: string[] }[] = []
   for (const copy of await listRunCopies(host, run)) {
     const { roleId } = copy
     const outcome = await mergeRunWorktreeInto(host, copy, run.sessionWtPath).catch(
@@ -172,7 +175,10 @@ export async function mergeRunWorktrees(
     )
     if (outcome.ok) {
       merged.push({ roleId, merged: outcome.merged })
-      if (!run.willGoOn) await removeRunWorktree(copy, { deleteBranch: true })
+      if (run.willGoOn) continue
+      results.push(...(await moveResults(host, copy, run.sessionWtPath).catch(() => [])))
+      if (!(await holdsResults(host, hostCopyPath(run.repoPath, copy))))
+        await removeRunWorktree(copy, { deleteBranch: true })
     } else {
       const place = { wtPath: hostCopyPath(run.repoPath, copy), branch: branchOf(copy) }
       failed.push({
@@ -184,7 +190,7 @@ export async function mergeRunWorktrees(
       })
     }
   }
-  return { ok: !failed.length, merged, failed }
+  return { ok: !failed.length, merged, failed, results }
 }
 
 export interface RunPrune {
@@ -221,7 +227,7 @@ export async function pruneRunWorktreeRoots(
     // The removal of a copy that is not there takes the empty folder of its run along.
     let isGone =
       copies.length > 0 || (await removeRunWorktree({ repo, runId, roleId: 'A' }, { deleteBranch: false })).ok
-    for (const copy of copies) if (!(await archiveAndRemove(copy, '过期副本归档')).ok) isGone = false
+    for (const copy of copies) if (!(await archiveAndRemove(host, copy, '过期副本归档')).ok) isGone = false
     report[isGone ? 'removed' : 'blocked'].push(runId)
   }
   return { ...report, ok: !report.blocked.length }

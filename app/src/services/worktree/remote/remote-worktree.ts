@@ -1,10 +1,9 @@
 // The copy in which a session works on an SSH host, so that sessions never write into each other's files.
-import { posix } from 'node:path'
-import { AGENT_METADATA_DIR, WORKTREES_DIR } from '../../../foundation/workspace/own-folder.ts'
-import { ARTIFACT_SKIP_DIRS } from '../../files/artifact-scan.ts'
+import { WORKTREES_DIR } from '../../../foundation/workspace/own-folder.ts'
 import { type EnsureFailure, keepInProject, removeCopy } from '../agent-copy.ts'
 import { branchOf, isSessionKey, locateCopy, remoteWorktreeKey, SESSION_ROLE } from '../layout.ts'
 import { isLeftOut } from '../run-changes.ts'
+import { holdsResults } from './copy-results.ts'
 import {
   catchUpHostCopy,
   ensureHostCopy,
@@ -87,21 +86,6 @@ export const noSessionPrune = (reason: SessionPrune['reason']): SessionPrune => 
   keptDirty: [],
 })
 
-const CACHE = /cache|\.(?:egg-info|pyc|tsbuildinfo)$/i
-
-/** Trained weights, data or a database, which git ignores: no branch holds them, and no build brings them back. */
-async function holdsResults(host: WorktreeHost, copyPath: string): Promise<boolean> {
-  const status = ['status', '--porcelain', '-z', '--ignored=matching']
-  const { ok, code, stdout } = await hostRepo(host, copyPath).run(status)
-  if (!ok) return code === null // without an answer it may; the files of a broken copy are archived
-  const ignored = stdout.split('\0').flatMap((line) => (line.startsWith('!! ') ? line.slice(3) : []))
-  const isResult = (path: string) => {
-    const name = posix.basename(path)
-    return !path.startsWith(`${AGENT_METADATA_DIR}/`) && !ARTIFACT_SKIP_DIRS.has(name) && !CACHE.test(name)
-  }
-  return ignored.some(isResult)
-}
-
 /**
  * Removes the copies of all other sessions that no computer has used for so long, unless they hold uncommitted changes
  * or results that are nowhere else. No branch is deleted.
@@ -116,8 +100,7 @@ export async function pruneRemoteWorktrees(
   const others = folders?.filter((name) => isSessionKey(name) && !keepKeys.includes(name)) ?? []
   for (const key of await listIdle(repo, others, idleDays)) {
     const copy = { repo, runId: key, roleId: SESSION_ROLE }
-    // One that can't be looked into stays like one with changes.
-    const isKept = await holdsResults(host, hostCopyPath(repoPath, copy)).catch(() => true)
+    const isKept = await holdsResults(host, hostCopyPath(repoPath, copy))
     const removal = isKept ? null : await removeCopy(copy).catch(() => null)
     report[removal?.removed ? 'pruned' : 'keptDirty'].push(key)
   }

@@ -1,0 +1,71 @@
+// What commands have left in a copy on a host where git ignores it: trained weights, data or a database. No branch holds
+// them, and no build brings them back.
+import { posix } from 'node:path'
+import { AGENT_METADATA_DIR } from '../../../foundation/workspace/own-folder.ts'
+import { ARTIFACT_SKIP_DIRS } from '../../files/artifact-scan.ts'
+import { timeLimitOf } from '../agent-copy.ts'
+import { askCopy, type Copy } from '../copy-script.ts'
+import { copyFolderOf } from '../layout.ts'
+import { hostRepo, type WorktreeHost } from './host-repo.ts'
+
+const CACHE = /cache|\.(?:egg-info|pyc|o|class|tsbuildinfo)$/i
+
+/** Relative to the copy. Fails where nobody can tell. */
+export async function listResults(host: WorktreeHost, copyPath: string): Promise<string[]> {
+  const status = ['status', '--porcelain', '-z', '--ignored=matching']
+  const { ok, code, stdout } = await hostRepo(host, copyPath).run(status)
+  if (!ok && code === null) throw new Error('主机没有回答')
+  if (!ok) return [] // the files of a broken copy are archived
+  const ignored = stdout.split('\0').flatMap((line) => (line.startsWith('!! ') ? line.slice(3) : []))
+  return ignored.filter((path) => {
+    const name = posix.basename(path)
+    return !path.startsWith(`${AGENT_METADATA_DIR}/`) && !ARTIFACT_SKIP_DIRS.has(name) && !CACHE.test(name)
+  })
+}
+
+/** One that can't be looked into may hold some. */
+export const holdsResults = (host: WorktreeHost, copyPath: string): Promise<boolean> =>
+  listResults(host, copyPath).then(
+    ({ length }) => length > 0,
+    () => true,
+  )
+
+// A folder that is new there moves as one, whatever it holds.
+const MOVE = `
+  [ $state = live ] || fail '副本不是 git 工作树'
+  target=$1
+  shift
+  cd "$wt"
+  move() {
+    if [ ! -e "$target/$1" ] && [ ! -h "$target/$1" ]; then
+      mkdir -p "$target/\${1%/*}"
+      mv "$1" "$target/$1"
+    elif [ -d "$1" ] && [ ! -h "$1" ]; then
+      for inner in "$1"/* "$1"/.[!.]*; do
+        if [ -e "$inner" ] || [ -h "$inner" ]; then move "$inner"; fi
+      done
+      quietly rmdir "$1" || true
+    elif quietly cmp "$1" "$target/$1"; then rm -f "$1"
+    fi
+  }
+  for path; do
+    move "./\${path%/}"
+    if [ -e "./$path" ] || [ -h "./$path" ]; then say "$path"; fi
+  done`
+
+/** Into another copy, where nothing is overwritten. Answers where the results lie now. */
+export async function moveResults(
+  host: WorktreeHost,
+  copy: Copy,
+  target: string,
+): Promise<{ folder: string; paths: string[] }[]> {
+  const folder = posix.join(copy.repo.root, copyFolderOf(copy))
+  const paths = await listResults(host, folder)
+  if (!paths.length) return []
+  const left = await askCopy(copy, MOVE, [target, ...paths], timeLimitOf(copy)).catch(() => paths)
+  const moved = paths.filter((path) => !left.includes(path))
+  return [
+    { folder: target, paths: moved },
+    { folder, paths: left },
+  ].filter((place) => place.paths.length)
+}
