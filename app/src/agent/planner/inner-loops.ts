@@ -4,7 +4,7 @@
 import { isRecord } from '../../foundation/base/unknown-value.ts'
 import type { CoreToolSchema } from '../../foundation/core-client/core-protocol.ts'
 import type { AgentType, WorkerLoopSpec } from '../../foundation/core-client/planner-protocol.ts'
-import { clearRunAbortController } from '../../foundation/core-client/run-cancel.ts'
+import { abortRun, clearRunAbortController } from '../../foundation/core-client/run-cancel.ts'
 import { locateCopy } from '../../services/worktree/layout.ts'
 import { factsOf } from '../catalog/groups.ts'
 import { normalizeAgentToolName } from '../catalog/tool-names.ts'
@@ -77,11 +77,13 @@ function withCopyNote(run: PlannerRun, worktreePath: string, tool: string, answe
 }
 
 export async function runToolLoopFromSpec(run: PlannerRun, loop: InnerLoop, meta: CardMeta): Promise<LoopResult> {
-  const { request, toolCallsInFlight } = run
+  const { request, signal, toolCallsInFlight } = run
   const { worktreePath, allowedToolNames, coordinate, ...startParams } = loop
   const { workspacePath, taskTier } = request
   // The loop's own id: that of its card comes again in every run, and a stopped one would stop the next.
   let runId: string | undefined
+  const endCommands = () => abortRun(runId)
+  signal.addEventListener('abort', endCommands)
 
   const executeTool: ToolExecutor = (name, args) => {
     const meant = normalizeAgentToolName(name, args).name
@@ -109,7 +111,10 @@ export async function runToolLoopFromSpec(run: PlannerRun, loop: InnerLoop, meta
         if (phase === 'llm_response' && data.usage) run.addPlannerUsage(data.usage, data.model)
         showPhase(...event)
       },
-    }).finally(() => clearRunAbortController(runId)),
+    }).finally(() => {
+      signal.removeEventListener('abort', endCommands)
+      clearRunAbortController(runId)
+    }),
   )
 }
 

@@ -16,6 +16,7 @@ import { startPlannerHost } from '../../fixtures/agent/planner-host.ts'
 import { acting, PLANNER_ANSWER, plannerModel, planOf, roleOf, writeCall } from '../../fixtures/agent/planner-model.ts'
 import { gitRepo } from '../../fixtures/files/git-repo.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { isRunning, pidIn } from '../../fixtures/processes.ts'
 import { connectTrusting, startSshServer } from '../../fixtures/ssh/ssh-server.ts'
 import { until } from '../../fixtures/waiting.ts'
 
@@ -295,6 +296,16 @@ test('on an SSH host the work is merged into the copy of the session, a conflict
   expect(read(plain)).toBe('B\n')
   await host.gateway.invokeRpc('undo.turn_finalize', turn)
   expect(await host.gateway.invokeRpc('undo.rollback', turn)).toMatchObject({ restored: 1, warning: '' })
+
+  // The commands of its workers end with a run that is stopped.
+  const page = new AbortController()
+  Object.assign(tasks, { c1: 'C' })
+  generate.args.command = 'echo $$ > running.pid; exec sleep 300'
+  const stopped = host.run({ workspacePath: runWorkspaceRoot }, page.signal)
+  const running = await pidIn(join(plain, 'running.pid'))
+  page.abort()
+  await stopped
+  await until(() => isRunning(running)).toBe(false)
 
   await host.sshConnectionPool.disconnectAll()
   await expect(host.run(), 'it would end as done, far from the work').rejects.toThrow('SSH 未连接')
