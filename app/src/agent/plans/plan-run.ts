@@ -1,7 +1,7 @@
 // The agent's work in one run of a plan. The turns of the plan's session are written by the caller.
 import { join } from 'node:path'
 import { fileNameOf } from '../../foundation/base/file-name.ts'
-import { fieldsOf, isGiven } from '../../foundation/base/unknown-value.ts'
+import { fieldsOf, isGiven, textOf } from '../../foundation/base/unknown-value.ts'
 import { getRotatingLog } from '../../foundation/logs/rotating-log.ts'
 import type { TraceEntry } from '../../foundation/messages/run-events.ts'
 import { factsOf } from '../catalog/tool-catalog.ts'
@@ -16,6 +16,8 @@ import { CORE_BUILD_COMMAND, resolveTurnModel } from '../turn/turn-model.ts'
 import { buildPlanSystemMessage } from './plan-prompt.ts'
 import { type PlanRecord, type PlanRunResult, planTimeText } from './plan-record.ts'
 
+/** Asked of nobody: the user is away, or there is no window. */
+const WITHOUT_CONSENT = ['SANDBOX_APPROVAL_TIMEOUT', 'SANDBOX_NO_CHANNEL']
 const DIGEST_ROUNDS = 6
 const DIGEST_THOUGHT_CHARS = 200
 
@@ -79,6 +81,7 @@ export async function runPlanAgentLoop(ctx: PlanRunContext, plan: PlanRecord): P
   const turnModel = resolvePlanModel(userData, plan)
   const facts = { modelId: turnModel.llmModel, mutatingToolCalls: 0 }
   let isHostAway = false
+  let lacksConsent = false
   const turn: TurnContext = {
     ...ctx,
     route: plan.modelRoute || undefined,
@@ -87,6 +90,7 @@ export async function runPlanAgentLoop(ctx: PlanRunContext, plan: PlanRecord): P
     async postTool(name, _args, result) {
       const { ok, errorCode } = fieldsOf(result)
       if (errorCode === 'SSH_NOT_CONNECTED') isHostAway = true
+      if (WITHOUT_CONSENT.includes(textOf(errorCode))) lacksConsent = true
       if (!isGiven(result) || ok === false) return
       const isChange = factsOf(name).changes === 'computer'
       if (isChange) facts.mutatingToolCalls++
@@ -96,12 +100,17 @@ export async function runPlanAgentLoop(ctx: PlanRunContext, plan: PlanRecord): P
   const played = await playTurn(turn, { turnModel, userText, buildMessages: () => buildPlanMessages(ctx, plan) })
   if (!played) return { result: { ok: false, aborted: true, error: '已停止', summary: '已停止', ...facts } }
   const { reply: content, trace, stopReason, isShort } = played
+  const isTimed = plan.trigger === 'schedule'
   appendPlanLog(userData, plan, content)
   return {
     result: {
       ok: true,
-      // A timed plan only: the others would be run again for what the model's limits let them say.
-      cutOff: stopReason !== null || isHostAway || (isShort === true && plan.trigger === 'schedule'),
+      // The others would be run again: for what the model's limits let them say, or after half of their work.
+      cutOff:
+        stopReason !== null ||
+        isHostAway ||
+        (isTimed && isShort === true) ||
+        (lacksConsent && (isTimed || !facts.mutatingToolCalls)),
       content,
       summary: summaryOf(content, trace),
       ...facts,

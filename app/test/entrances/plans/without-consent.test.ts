@@ -1,0 +1,37 @@
+// A plan that would need the user's consent while nobody is there to give it.
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { bootHeadless } from '../../../src/headless/boot.ts'
+import { createLogger } from '../../../src/headless/log.ts'
+import { startModelService } from '../../fixtures/agent/model-service.ts'
+import { withoutPeers } from '../../fixtures/desktop/without-peers.ts'
+import { tempDir, tempHome } from '../../fixtures/files/temp-dir.ts'
+
+test('its work is not called done, and an idle plan is run again only when it has changed nothing', async () => {
+  tempHome()
+  const userData = tempDir()
+  withoutPeers(userData)
+  const run = (command: string) => ({ toolCalls: [{ name: 'host_exec', args: { command } }] })
+  const backup = run('cp -r . /opt/zolvar-backup')
+  await using service = await startModelService([
+    ...[backup, { text: 'No backup' }],
+    ...[backup, { text: 'No backup' }],
+    ...[run('touch cleaned'), backup, { text: 'Cleaned, no backup' }],
+  ])
+  const model = { id: 'm', name: 'm', model: 'm', baseUrl: service.baseUrl, apiKey: 'k' }
+  writeFileSync(join(userData, 'model-settings.json'), JSON.stringify({ customModels: [model] }))
+  const log = createLogger({ level: 'error' })
+  const { plans, stop } = await bootHeadless({ userData, workspace: tempDir(), log, plans: true })
+  onTestFinished(stop)
+  const { plansStore, runNow } = plans!
+  for (const [trigger, lastRunOk] of [
+    ['schedule', false],
+    ['idle', false],
+    ['idle', true],
+  ] as const) {
+    const { id } = plansStore.upsert({ trigger, rrule: 'FREQ=DAILY', prompt: 'back up' })
+    await runNow(id)
+    expect(plansStore.get(id)).toMatchObject({ lastRunOk, lastRunSummary: expect.stringContaining('o backup') })
+  }
+})
