@@ -20,17 +20,24 @@ const CACHE_SWITCH_MS = 1000
 /** The setting ends with its session, which therefore stays open as long as the page. */
 const cacheSwitches = new WeakMap<Page, Promise<CDPSession>>()
 
-async function askAgainForFiles(page: Page, isWanted: boolean) {
-  if (!isWanted && !cacheSwitches.has(page)) return
+async function switchCache(page: Page, cacheDisabled: boolean) {
+  if (!cacheDisabled && !cacheSwitches.has(page)) return
   const session = await cacheSwitches.getOrInsertComputed(page, () => page.context().newCDPSession(page))
   await session.send('Network.enable')
-  await session.send('Network.setCacheDisabled', { cacheDisabled: isWanted })
+  await session.send('Network.setCacheDisabled', { cacheDisabled })
 }
+
+/** The load tells what is wrong with the page. */
+const askAgainForFiles = (page: Page, isWanted: boolean) =>
+  withTimeout(
+    switchCache(page, isWanted).catch(() => {}),
+    CACHE_SWITCH_MS,
+    { mode: 'null' },
+  )
 
 /** Answers a note when the address is that of a file: the page then stays, which the driver takes for a failure. */
 async function load(page: Page, url: string, args: LoadArgs, timeout: number): Promise<string | undefined> {
-  const asked = askAgainForFiles(page, isUnderWork(url)).catch(() => {}) // the load tells what is wrong with the page
-  await withTimeout(asked, CACHE_SWITCH_MS, { mode: 'null' })
+  await askAgainForFiles(page, isUnderWork(url))
   try {
     await page.goto(url, { waitUntil: waitUntilOf(args), timeout })
   } catch (error) {
@@ -80,7 +87,10 @@ async function hasHistoryAt(page: Page, offset: number): Promise<boolean> {
 export async function step({ page, timeout }: PageCall, action: keyof typeof STEPS, args: LoadArgs) {
   const { offset, go, error } = STEPS[action]
   if (!(await hasHistoryAt(page, offset))) return { ok: false, action, error, errorCode: 'HISTORY_EMPTY' }
-  await page[go]({ waitUntil: waitUntilOf(args), timeout })
+  await askAgainForFiles(page, false) // without the cache the browser sends a form again to show its answer
+  await page[go]({ waitUntil: waitUntilOf(args), timeout }).finally(() =>
+    askAgainForFiles(page, isUnderWork(page.url())),
+  )
   return { ...(await placeOf(page)), action }
 }
 

@@ -80,7 +80,10 @@ export async function goInHistory(call: ViewCall, args: LoadArgs, action: keyof 
   const { entries, currentIndex } = await call.send('Page.getNavigationHistory')
   const entry = entries[currentIndex + by]
   if (!entry || isPlaceholderPageUrl(entry.url)) return { ok: false, action, error, errorCode: 'HISTORY_EMPTY' }
+  const { state, view } = call.page
+  const passCache = (cacheDisabled: boolean) => view.session.tell('Network.setCacheDisabled', { cacheDisabled })
+  passCache(false) // without it the browser sends a form again to show its answer
   return step(call, args, action, () =>
-    call.page.view.session.send('Page.navigateToHistoryEntry', { entryId: entry.id }),
-  )
+    view.session.send('Page.navigateToHistoryEntry', { entryId: entry.id }),
+  ).finally(() => passCache(isUnderWork(state.url)))
 }
