@@ -221,6 +221,15 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     await until(async () => answers.push(await call('snapshot')) && answers.map(({ note }) => note).join()).toMatch(
       /user: Frankfurt → Frankfurt \(Oder\)/,
     )
+
+    await call('evaluate', {
+      script: `document.forms[0].onsubmit = ({ target }) => { target.bio.value = ''; return false }`,
+    })
+    await call('fill', { selector: '[name=bio]', text: 'sent' })
+    const sent = [await call('click', { selector: 'button' })]
+    await until(async () => sent.push(await call('snapshot')) && sent.map(({ note }) => note).join()).toMatch(
+      /bio: sent」.*不要直接重填重发/,
+    )
   },
 
   async 'a form that the server is slow to answer is sent once'({ open, call, attempt }, { site }) {

@@ -101,9 +101,11 @@ function recordAlteredFields() {
     watched.add(target)
     setTimeout(() => {
       watched.delete(target)
-      const name = nameOf(target)
-      const value = `${name}: ${before.slice(0, TEXT_LENGTH)} → ${target.value.slice(0, TEXT_LENGTH)}`
-      if (target.value !== before) send('altered', { target: describe(target), value })
+      if (target.value === before) return
+      const value = `${nameOf(target)}: ${before.slice(0, TEXT_LENGTH)}`
+      const now = target.value.slice(0, TEXT_LENGTH)
+      if (now) send('altered', { target: describe(target), value: `${value} → ${now}` })
+      else send('emptied', { target: describe(target), value }) // as a chat does with what it has sent
     }, ALTERING_MS)
   }
   for (const type of ['change', 'blur']) listen(document, type, begin)
