@@ -266,6 +266,11 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     await prepare({ action: '/order', target: 'till' }, `window.open('', 'till'); document.forms[0].submit()`)
     await until(text).toBe(`${before + 2} orders`)
 
+    const addFrame = `document.body.append(Object.assign(document.createElement('iframe'), { name: 'late' }))`
+    await prepare({ action: '/order', target: 'late' }, `document.forms[0].onsubmit = () => ${addFrame}`)
+    await call('click', { selector: 'button' })
+    await call('wait_for', { kind: 'text', value: `${before + 3} orders`, frame: 'late' })
+
     await prepare({ action: '/pay', target: '_blank' })
     await call('click', { selector: 'button' })
     const seen = await attempt('snapshot', { timeoutMs: 500 })

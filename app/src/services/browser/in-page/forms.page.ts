@@ -21,13 +21,20 @@ function isFrameName(name: string, within: Window): boolean {
   }
 }
 
+/** The target that each form or button had of its own. */
+const moved = new WeakMap<Element, string>()
+
 function keep(form: HTMLFormElement, submitter?: Element | null) {
   const said = (name: string) => (submitter && attributeOf(submitter, `form${name}`)) || attributeOf(form, name)
-  const target = said('target') || document.querySelector('base[target]')?.getAttribute('target') || ''
-  if (said('method').toLowerCase() !== 'post' || OWN_TARGETS.includes(target.toLowerCase())) return
-  if (target.toLowerCase() !== '_blank' && isFrameName(target, top ?? window)) return
-  if (submitter?.hasAttribute('formtarget')) submitter.setAttribute('formtarget', '_top')
-  else form.setAttribute('target', '_top')
+  const named = said('target') || document.querySelector('base[target]')?.getAttribute('target') || ''
+  const [holder, attribute] = submitter?.hasAttribute('formtarget') ? [submitter, 'formtarget'] : [form, 'target']
+  const target = (named === '_top' && moved.get(holder)) || named
+  const isSentThere =
+    said('method').toLowerCase() !== 'post' ||
+    OWN_TARGETS.includes(target.toLowerCase()) ||
+    (target.toLowerCase() !== '_blank' && isFrameName(target, top ?? window))
+  if (!isSentThere) moved.set(holder, target)
+  if (!isSentThere || target !== named) holder.setAttribute(attribute, isSentThere ? target : '_top')
 }
 
 export const postKeeper: PageScripts['postKeeper'] = () => {
@@ -36,7 +43,8 @@ export const postKeeper: PageScripts['postKeeper'] = () => {
   function onSubmit({ target, submitter }: SubmitEvent) {
     if (target instanceof HTMLFormElement) keep(target, submitter)
   }
-  // Before the page's own listeners, one of which may end the event, and after them, since one may set the target.
+  // Before the page's own listeners, one of which may end the event, and after them: one may set the target, or add the
+  // frame that it names.
   for (const capture of [true, false]) window.addEventListener('submit', onSubmit, capture)
   const { submit } = HTMLFormElement.prototype
   HTMLFormElement.prototype.submit = function () {

@@ -1,8 +1,12 @@
 // The engine's tabs, of which one is shown. A window that a page asks for becomes a pending tab: an address and no view.
 import { codedError } from '../../../foundation/base/coded-error.ts'
+import { isPlaceholderPageUrl } from '../url-policy.ts'
 import type { PageState, ViewPage } from './view-page.ts'
 
 const BROWSER_TAB_MAX = 6
+/** Many a site opens one to fill it with an invoice or a payment, and does nothing more when it gets none. */
+const NO_EMPTY_WINDOW =
+  '页面要打开一个空白窗口再装入内容，浏览器面板没有这样的窗口：如果应有的页面（发票、付款、打印）没有出现，先核实操作是否已经生效，再用 browser_navigate（engine=playwright）打开本页重做这一步'
 const NO_PAGE: PageState = { url: '', title: '', loading: false, loadError: null }
 
 export interface TabRecord {
@@ -52,6 +56,7 @@ export function createTabTable({ openPage, onChange }: TabTableDeps) {
   }
 
   function addPopup(opener: ViewPage, url: string) {
+    if (isPlaceholderPageUrl(url || 'about:blank')) opener.news.add(NO_EMPTY_WINDOW)
     if (!/^https?:/i.test(url)) return
     const { id } = addTab(url)
     opener.news.add(`页面要在新标签打开 ${url}：用 browser_tabs（action=switch，tabId=${id}）前往`)
