@@ -324,13 +324,16 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
 
   async upload({ open, call, attempt, said }, { app }) {
     writeFileSync(join(app.workspace, 'notes.txt'), '内容')
+    writeFileSync(join(app.workspace, 'list.txt'), '列表')
     await open('/files')
     await call('upload_file', { selector: '#pick', filePath: 'notes.txt' })
     await until(said).toBe('内容;')
+    const again = await call('upload_file', { selector: '#pick', filePath: 'list.txt' })
+    expect(again.note).toContain('notes.txt 已被这个文件替换')
     await call('upload_file', { selector: '#zone', filePath: 'notes.txt' })
     const onButton = { selector: '#choose', filePath: 'notes.txt', timeoutMs: 500 } // it would open a dialog
     expect(await attempt('upload_file', onButton)).toMatchObject({ ok: false })
-    expect(await said()).toBe('内容;notes.txt text/plain;')
+    expect(await said()).toBe('内容;列表;notes.txt text/plain;')
   },
 
   async download({ open, call }, { app }) {

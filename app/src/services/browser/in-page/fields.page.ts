@@ -172,10 +172,11 @@ export const uploadFile: PageScripts['uploadFile'] = (target, { fileName, mime, 
     if (input && isDisabled(input))
       return { ok: false, error: '文件控件已禁用，现在不能上传', errorCode: 'NOT_EDITABLE' }
     if (input) {
+      const replaced = Array.from(input.files ?? [], ({ name }) => name)
       input.files = dataTransfer.files
       const fileCount = input.files.length // a listener may empty the input
       announceChange(input)
-      return { ok: true, mode: input === element ? 'input' : 'nested-input', fileName, fileCount }
+      return { ok: true, mode: input === element ? 'input' : 'nested-input', fileName, fileCount, replaced }
     }
     // A page takes what is dropped only by keeping the browser from opening it.
     const isTaken = ['dragenter', 'dragover', 'drop'].map(

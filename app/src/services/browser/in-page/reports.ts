@@ -93,7 +93,7 @@ export interface UploadedFile {
 }
 
 export type Upload =
-  | { mode: 'input' | 'nested-input'; fileName: string; fileCount: number }
+  | { mode: 'input' | 'nested-input'; fileName: string; fileCount: number; replaced: string[] }
   | { mode: 'dropzone'; fileName: string; width: number; height: number }
 
 /** The file itself, which the browser shows in a viewer of its own. */
