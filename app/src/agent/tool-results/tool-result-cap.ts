@@ -69,6 +69,41 @@ function shortenFileResult(value: object, json: string, max: number): object | n
   return { ...result, data: shown, truncated: true, nextOffset, note: `后面还有内容，续读用 offset=${nextOffset}` }
 }
 
+const rowLength = (row: unknown) => JSON.stringify(row).length + 1
+
+/** The beginning and the end, where a page has its search and its "next". */
+function rowsThatFit(rows: unknown[], room: number): unknown[] {
+  const take = (from: unknown[], chars: number) => {
+    let left = chars
+    const end = from.findIndex((row) => (left -= rowLength(row)) < 0)
+    return end < 0 ? from.length : end
+  }
+  const tail = take(rows.toReversed(), room * 0.3)
+  const head = take(rows.slice(0, rows.length - tail), room * 0.7)
+  const missing = rows.length - head - tail
+  const gap = `（此处省略 ${missing} 个控件：需要时用 CSS selector 操作，或用 browser_evaluate 查找）`
+  return [...rows.slice(0, head), ...(missing ? [gap] : []), ...rows.slice(rows.length - tail)]
+}
+
+/** A control that the model doesn't see can't be clicked, so everything else about the page is left out first. */
+function shortenPageSnapshot(value: object, max: number): object | null {
+  const { elements, renderHealth: _, target: __, coverage: ___, ...facts } = value as Record<string, unknown>
+  if (!Array.isArray(elements) || !elements.every(isRecord) || !('snapshotId' in facts)) return null
+  const room = max - JSON.stringify(facts).length - SLICE_NOTE_CHARS
+  const rows: Record<string, unknown>[] = elements.map(({ frame: _, framePath, ...row }) => ({
+    ...Object.fromEntries(Object.entries(row).filter(([, field]) => field !== '')),
+    ...(framePath !== 'main' && { framePath }),
+  }))
+  const isWhole = rows.reduce((sum, row) => sum + rowLength(row), 0) <= room
+  const shown = isWhole
+    ? rows
+    : rowsThatFit(
+        rows.map(({ href: _, ...row }) => row),
+        room,
+      )
+  return { ...facts, elements: shown, ...(!isWhole && { hrefs: '链接地址已省略，需要时用 browser_evaluate 读取' }) }
+}
+
 export function capToolResultValue(result: unknown, maxChars?: unknown): unknown {
   const max = resolveCap(maxChars)
   if (result === null || result === undefined) return result
@@ -85,7 +120,7 @@ export function capToolResultValue(result: unknown, maxChars?: unknown): unknown
     return tailAwarePreview(inspect(value), max)
   }
   if (json.length <= max) return value
-  const shorter = shortenFileResult(value, json, max)
+  const shorter = shortenPageSnapshot(value, max) ?? shortenFileResult(value, json, max)
   return shorter && JSON.stringify(shorter).length <= max ? shorter : tailAwarePreview(json, max)
 }
 

@@ -73,3 +73,19 @@ test('one endless line of output shows its two ends and the file that has it who
   const capped = capToolResultValue({ ...kept, preview: `[${'"x",'.repeat(5000)}]` }, 4000)
   expect(capped).toEqual({ ...kept, preview: expect.stringMatching(/^\["x",.*\n…\n.*"x",\]$/) })
 })
+
+test('of a long page the model sees as many controls as there is room for, and what is missing', () => {
+  const row = { tag: 'button', role: '', href: '', value: '', frame: 'main', framePath: 'main' }
+  const elements = Array.from({ length: 120 }, (_, i) => ({ ref: `ref-${i}@s1`, ...row, name: `Buy ${i}` }))
+  const page = { ok: true, textPreview: 'x'.repeat(6000), elements, snapshotId: 's1', renderHealth: { visual: {} } }
+  expect(Object(capToolResultValue(page)).elements).toEqual(
+    elements.map(({ ref, name }) => ({ ref, tag: 'button', name })),
+  )
+  const capped = Object(capToolResultValue(page, 9000))
+  expect(JSON.stringify(capped).length).toBeLessThanOrEqual(9000)
+  expect(capped.elements.at(-1)).toMatchObject({ name: 'Buy 119' })
+  const missing = Number(/省略 (\d+) 个/.exec(capped.elements.join())?.[1])
+  expect(capped.elements).toHaveLength(120 - missing + 1)
+  expect(missing).toBeLessThan(80)
+  expect(capToolResultValue(page, 5000)).toHaveProperty('previewTail')
+})
