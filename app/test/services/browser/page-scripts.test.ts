@@ -116,6 +116,23 @@ describe('in a page', () => {
     })
   })
 
+  test('of several that read alike each tells where it stands', async () => {
+    const row = (name: string, more = '') => `<tr><td>${name}<td><button>Edit</button>${more}</tr>`
+    await open(`<table>${row('Ann', '<button>Delete</button>')}${row('Bob')}${row('Eve', '<button>Delete</button>')}</table>
+      <p><a href="#1">Chair</a><button>Buy</button></p><p><a href="#2">Table</a><button>Buy</button></p><button>Next</button>`)
+    const { elements } = await snapshot()
+    expect(elements.map(({ name, near }) => [name, near?.split(' ')[0]])).toEqual([
+      ...[
+        ['Edit', 'Ann'],
+        ['Delete', 'Ann'],
+        ['Edit', 'Bob'],
+        ['Edit', 'Eve'],
+        ['Delete', 'Eve'],
+      ],
+      ...[['Chair'], ['Buy'], ['Table'], ['Buy'], ['Next']].map(([name]) => [name, undefined]),
+    ])
+  })
+
   test('neither a field called "children", a frame called "body" nor an old library hides the page', async () => {
     await open(`<script>Array.prototype.entries = function () { return this.slice() }</script>
       <iframe name="body" srcdoc="<button>Framed</button>"></iframe><img name="title" alt="">

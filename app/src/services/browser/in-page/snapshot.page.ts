@@ -1,5 +1,6 @@
 // One pass over the page that lists its elements of interest, stamps each with a ref, and counts what it left out.
 
+import { oneLine } from '../../../foundation/base/unknown-value.ts'
 import { formatRef, REF_ATTRIBUTE, refLifecycleNote } from '../element-refs.ts'
 import { matches, ofDocument } from './dom.page.ts'
 import {
@@ -13,6 +14,7 @@ import {
   propertyOf,
   selectorHint,
   shownValueOf,
+  textIn,
   tickOf,
 } from './elements.page.ts'
 import { joinFramePaths } from './frame-spec.ts'
@@ -33,6 +35,7 @@ const SNAPSHOT_SCAN_LIMIT = 20_000
 const SNAPSHOT_SAMPLE_LIMIT = 5
 const FILTERED_SAMPLE_LIMIT = 3
 const FRAME_DEPTH_LIMIT = 10
+const NEAR_LENGTH = 80
 const TEXT_PREVIEW_LENGTH = 6000
 /** A larger answer would be cut again on its way to the model. */
 const READ_ON_LENGTH = 10_000
@@ -165,6 +168,7 @@ function collect({ mode, maxElements, snapshotId, refOffset, ownDocumentOnly }: 
   }
 
   collectDocument(document, 'main', 0)
+  tellAlikeApart(elements, refs)
   const coverage: SnapshotCoverage = {
     mode,
     included: elements.length,
@@ -179,6 +183,34 @@ function collect({ mode, maxElements, snapshotId, refOffset, ownDocumentOnly }: 
     ...(mode === 'interactive' && filtered.count > 0 && { filteredSamples: filtered.samples }),
   }
   return { refs, elements, frames, blockedIframes, coverage }
+}
+
+/** Of thirty "Delete" the model would have to count its way to the right one: each tells the row in which it stands. */
+function tellAlikeApart(elements: SnapshotElement[], refs: Record<string, Element>) {
+  const alike = new Map<string, number>()
+  const keyOf = ({ tag, name, href, value }: SnapshotElement) => JSON.stringify([tag, name, href, value])
+  for (const row of elements) alike.set(keyOf(row), (alike.get(keyOf(row)) ?? 0) + 1)
+  const isAlone = (row: SnapshotElement) => alike.get(keyOf(row)) === 1
+
+  /** How many of one kind lie in an element. */
+  const held = new Map<string, Map<Element, number>>()
+  for (const row of elements) {
+    if (isAlone(row)) continue
+    const counts = held.get(keyOf(row)) ?? new Map<Element, number>()
+    held.set(keyOf(row), counts)
+    for (let at = refs[row.ref]?.parentElement; at; at = at.parentElement) counts.set(at, (counts.get(at) ?? 0) + 1)
+  }
+
+  elements.forEach((row, index) => {
+    const counts = held.get(keyOf(row))
+    let place = refs[row.ref]
+    if (!counts || !place) return
+    while (place.parentElement && counts.get(place.parentElement) === 1) place = place.parentElement
+    for (let before = index - 1; before >= 0 && place.contains(refs[elements[before]!.ref]!); before--)
+      if (isAlone(elements[before]!)) return // as the link with the article's name before its button
+    const near = oneLine(textIn(place)).slice(0, NEAR_LENGTH)
+    if (near && near !== row.name) row.near = near
+  })
 }
 
 /** After the walk: a stamp between two measurements would make the page work out its styles again. */

@@ -27,6 +27,8 @@ export interface SnapshotElement {
   href: string
   value: string
   checked?: boolean
+  /** The text around one of several that read alike. */
+  near?: string
   frame: 'main' | 'iframe'
   options?: { value: string; label: string; selected: boolean }[]
   framePath: string
