@@ -7,7 +7,7 @@ import { normalizePlan, type PlanRecord, zonedTimeText } from './plan-record.ts'
 const PARSE_SYSTEM = `你是 Zolvar Agent 的计划解析器。用户用自然语言描述一个定时任务，你只输出一个 JSON 对象，不要 markdown 代码围栏。
 字段：
 - name：简短的中文名称
-- rrule：iCalendar RRULE，不含 "RRULE:" 前缀。每天 9:00 是 FREQ=DAILY;BYHOUR=9;BYMINUTE=0，每周一 9:00 是 FREQ=WEEKLY;BYDAY=MO;BYHOUR=9;BYMINUTE=0，每 30 分钟是 FREQ=MINUTELY;INTERVAL=30，每月 31 号 9:00 是 FREQ=MONTHLY;BYMONTHDAY=28,29,30,31;BYSETPOS=-1;BYHOUR=9;BYMINUTE=0（只写 BYMONTHDAY=31 会跳过没有 31 号的月份，29、30 号同理），隔周从 5 月 28 日起是 DTSTART=20260528;FREQ=WEEKLY;INTERVAL=2;BYDAY=TH;BYHOUR=18;BYMINUTE=0
+- rrule：iCalendar RRULE，不含 "RRULE:" 前缀。每天 9:00 是 FREQ=DAILY;BYHOUR=9;BYMINUTE=0，每周一 9:00 是 FREQ=WEEKLY;BYDAY=MO;BYHOUR=9;BYMINUTE=0，每 30 分钟是 FREQ=MINUTELY;INTERVAL=30，每月 31 号 9:00 是 FREQ=MONTHLY;BYMONTHDAY=28,29,30,31;BYSETPOS=-1;BYHOUR=9;BYMINUTE=0（只写 BYMONTHDAY=31 会跳过没有 31 号的月份，29、30 号同理），隔周从 5 月 28 日起是 DTSTART=20260528;FREQ=WEEKLY;INTERVAL=2;BYDAY=TH;BYHOUR=18;BYMINUTE=0，只到某天（含当天）在末尾加 ;UNTIL=20260531
 - onceAt：只执行一次的任务填 ISO 8601 本地时间，如 2026-05-26T09:00:00；否则填空字符串
 - prompt：到点时 AI 要执行的完整、可执行的任务说明
 - todos：字符串数组，把任务拆成可检查的步骤；用户没说步骤时也要给 2 到 6 个检查项

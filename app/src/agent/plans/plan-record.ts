@@ -107,7 +107,7 @@ export function normalizePlan(raw: unknown): PlanRecord {
     enabled: plan.enabled !== false,
     trigger: plan.trigger === 'idle' || plan.trigger === 'goal' ? plan.trigger : 'schedule',
     rrule: trimmed(plan.rrule),
-    onceAt: trimmed(plan.onceAt),
+    onceAt: trimmed(plan.onceAt).replace(/^\d{4}-\d\d-\d\d$/, '$&T00:00:00'), // a bare date would be one of UTC
     tz: localTimeZone(),
     dtstart: trimmed(plan.dtstart) || now,
     prompt: trimmed(plan.prompt),

@@ -18,13 +18,13 @@ export function parseRruleParts(rule: string): RuleParts {
   return parts
 }
 
-/** A time is one of UTC; a bare date ends with the local day. Invalid when it can't be read. */
+/** A time is local unless it ends with Z; a bare date ends with the local day. Invalid when it can't be read. */
 export function untilInstant(until: string): Date {
   const match = /^(\d{4})(\d\d)(\d\d)(?:T(\d\d)(\d\d)(\d\d))?(Z)?$/.exec(until)
   if (!match) return new Date(until)
   const [, year, month, day, hour = '23', minute = '59', second = '59', zone] = match
   const fields = [Number(year), Number(month) - 1, Number(day), Number(hour), Number(minute), Number(second)] as const
-  return match[4] || zone ? new Date(Date.UTC(...fields)) : new Date(...fields)
+  return zone ? new Date(Date.UTC(...fields)) : new Date(...fields)
 }
 
 /** 20250131T155959Z */

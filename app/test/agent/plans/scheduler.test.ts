@@ -61,6 +61,13 @@ test.for([
     '2027-01-04T12:00',
   ],
   ['America/New_York', AT_NINE, '2027-03-13T15:00Z', '2027-03-14T13:00'],
+  ['America/New_York', 'FREQ=DAILY;BYHOUR=20;BYMINUTE=0;UNTIL=20270104', '2027-01-04T15:00Z', '2027-01-05T01:00'],
+  [
+    'America/New_York',
+    'FREQ=DAILY;BYHOUR=20;BYMINUTE=0;UNTIL=20270104T210000',
+    '2027-01-04T15:00Z',
+    '2027-01-05T01:00',
+  ],
   // A time that is skipped comes after the change; one that is repeated comes once, and the plan lives on.
   ['America/New_York', 'FREQ=DAILY;BYHOUR=2;BYMINUTE=30', '2027-03-14T05:00Z', '2027-03-14T07:30'],
   ['Europe/Berlin', 'FREQ=DAILY;BYHOUR=2;BYMINUTE=30', '2027-03-28T00:00Z', '2027-03-28T01:30'],
@@ -236,6 +243,13 @@ test('a damaged file is kept and reported, and what can never run is refused', (
   expect(() => add('b', { trigger: 'idle', prompt: ' ' })).toThrow('prompt 必填')
   expect(() => add('b', { trigger: 'goal', goal: { checks: ['x'.repeat(2001)] } })).toThrow('超过 2000 字符')
   expect(store.list()).toHaveLength(1)
+})
+
+test('a single day begins by the clock of this place', () => {
+  vi.stubEnv('TZ', 'America/New_York')
+  const { store } = startProgram()
+  const plan = store.upsert({ prompt: 'rent', onceAt: '2027-02-01' }, { mustRun: true })
+  expect(scheduleFacts(plan)?.nextAt).toBe('2027-02-01T05:00:00.000Z')
 })
 
 test('"every other week" counts from the day that the rule names', () => {

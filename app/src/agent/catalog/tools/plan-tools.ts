@@ -33,7 +33,7 @@ export const PLAN_TOOLS = [
         },
       ),
       rrule: string(
-        'iCalendar RRULE，不含 RRULE: 前缀，与 onceAt 二选一。每天 9:00：FREQ=DAILY;BYHOUR=9;BYMINUTE=0；每周一 9:00：FREQ=WEEKLY;BYDAY=MO;BYHOUR=9;BYMINUTE=0；每 30 分钟：FREQ=MINUTELY;INTERVAL=30；每 2 小时：FREQ=HOURLY;INTERVAL=2；每月 31 号 9:00：FREQ=MONTHLY;BYMONTHDAY=28,29,30,31;BYSETPOS=-1;BYHOUR=9;BYMINUTE=0（只写 BYMONTHDAY=31 会跳过没有 31 号的月份，29、30 号同理）；隔周、每 3 个月等要从哪天算起，就在最前面写那天：DTSTART=20260528;FREQ=WEEKLY;INTERVAL=2;BYDAY=TH;BYHOUR=18;BYMINUTE=0；总共只跑 5 次就在末尾加 ;COUNT=5',
+        'iCalendar RRULE，不含 RRULE: 前缀，与 onceAt 二选一。每天 9:00：FREQ=DAILY;BYHOUR=9;BYMINUTE=0；每周一 9:00：FREQ=WEEKLY;BYDAY=MO;BYHOUR=9;BYMINUTE=0；每 30 分钟：FREQ=MINUTELY;INTERVAL=30；每 2 小时：FREQ=HOURLY;INTERVAL=2；每月 31 号 9:00：FREQ=MONTHLY;BYMONTHDAY=28,29,30,31;BYSETPOS=-1;BYHOUR=9;BYMINUTE=0（只写 BYMONTHDAY=31 会跳过没有 31 号的月份，29、30 号同理）；隔周、每 3 个月等要从哪天算起，就在最前面写那天：DTSTART=20260528;FREQ=WEEKLY;INTERVAL=2;BYDAY=TH;BYHOUR=18;BYMINUTE=0；总共只跑 5 次就在末尾加 ;COUNT=5，只跑到某天（含当天）就加 ;UNTIL=20260531',
       ),
       onceAt: string('只跑一次的本地时间，ISO8601 格式，与 rrule 二选一，例 2026-05-26T09:00:00'),
       prompt: string('计划要执行的完整任务说明：定时型写到点要做什么；目标型写什么状态算达成，它是每一轮交接的依据'),
