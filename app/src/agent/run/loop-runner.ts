@@ -312,11 +312,10 @@ async function playRounds(run: Run): Promise<LoopResult> {
   }
   const content = answer.cutOff ? withCutOffNote(answer.content, answer.cutOff) : withLostCallNote(run, answer.content)
   const trace = run.trace.rowsOf(answer.trace)
-  const isForReader = run.options.turnEndSynthesis && !answer.hitRoundLimit
   const result = {
     ...answer,
     ...(content !== answer.content && { shortfallNote: content.split('\n\n').at(-1) }),
-    content: isForReader ? withAnswerInPassing(content, trace, !answer.cutOff) : content,
+    content: answer.hitRoundLimit ? content : withAnswerInPassing(content, trace, !answer.cutOff),
     runId: answer.runId || run.runId,
     trace,
   }

@@ -165,6 +165,10 @@ test('an answer that was written beside the last tools is delivered whole, whate
   )
   expect(await contentOf(beside(first), beside(report), { text: '' })).toBe(`${first}\n\n${report}`)
   expect(await contentOf(beside(report), beside('Go on.'), { text: '' })).toBe('written anew')
+
+  // A sub-agent's findings, or a worker's, too.
+  const child = await startTurn([beside(report), { text: '' }])
+  expect((await child.run()).content).toBe(report)
 })
 
 test('turn undo hears of a batch before its first tool runs, and whether it only reads', async () => {
