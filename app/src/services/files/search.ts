@@ -230,11 +230,19 @@ export async function grepWorkspace(
   if (!run || killed || !explained.ok) return explained
   if (!isWithoutHit(explained)) return withQuotesHint(explained, await inPrint)
   const mayBeRegex = options.regex !== true && /[\\^$*+?()[\]{}|]/.test(options.pattern) // a dot alone is one, as in `a.json`
-  const [ignored, byRegex] = await Promise.all([
-    filesWithHit(['--no-ignore', ...scopeArgs(options.regex === true)]),
+  const isRegex = options.regex === true
+  const [elsewhere, byRegex] = await Promise.all([
+    filesWithHit(['--no-ignore', '-i', ...scopeArgs(isRegex, hidden)]), // mostly none, and then one search has told both
     mayBeRegex ? filesWithHit(scopeArgs(true, hidden)) : [],
   ])
-  return withQuotesHint(withRegexHint(withIgnoredHint(explained, ignored), byRegex), await inPrint)
+  const [ignored, inOtherCase] = elsewhere.length
+    ? await Promise.all([
+        filesWithHit(['--no-ignore', ...scopeArgs(isRegex)]),
+        filesWithHit(['-i', ...scopeArgs(isRegex, hidden)]),
+      ])
+    : [[], []]
+  const hinted = withCaseHint(withRegexHint(withIgnoredHint(explained, ignored), byRegex), inOtherCase)
+  return withQuotesHint(hinted, await inPrint)
 }
 
 /** Absolute paths. None where ripgrep is missing. */
@@ -326,12 +334,22 @@ export function rgFileArgs(
   { hidden = ['.*'], quote = (text) => text }: { hidden?: readonly string[]; quote?: (text: string) => string } = {},
 ) {
   // Names from a Mac spell an "ü" with two characters.
-  const own = matchesEveryPath(glob) ? [] : new Set([glob, glob.normalize('NFC'), glob.normalize('NFD')])
+  const spellings = new Set([glob, glob.normalize('NFC'), glob.normalize('NFD')])
+  const own = matchesEveryPath(glob) ? [] : [...spellings].map(inAnyCase)
   const named = foldersNamedIn(glob)
   const left = excluded.filter((name) => !named.includes(name))
   const leftOut = [...hidden.map((name) => `!${name}/`), ...left.map((name) => `!${name}/**`)]
   const globs = [...own, ...leftOut, ...named.map((name) => `${name}/`)]
   return ['--hidden', ...globs.map((text) => `--glob=${quote(text)}`)]
+}
+
+/** Cameras and scanners write `.JPG` and `.PDF`. What a glob leaves out is taken as it is written. */
+function inAnyCase(glob: string): string {
+  if (glob.startsWith('!')) return glob
+  // In brackets ripgrep knows only ASCII letters.
+  return glob.replace(/\\.|\[[^\]]*\]|[a-z]/gis, (part) =>
+    part.length === 1 ? `[${part.toLowerCase()}${part.toUpperCase()}]` : part,
+  )
 }
 
 /**
@@ -712,6 +730,15 @@ function withRegexHint(answer: GrepAnswer, files: readonly string[]): GrepAnswer
   const note =
     `pattern 是按字面文本搜索的；按正则表达式则有 ${files.length} 个文件命中（如 ${files.slice(0, 3).join('、')}）：` +
     '要看命中行，加 regex: true 再搜一次。'
+  return withNote(answer, note)
+}
+
+/** The user asks for "force majeure", and the contract has it in a heading. */
+function withCaseHint(answer: GrepAnswer, files: readonly string[]): GrepAnswer {
+  if (!files.length) return answer
+  const note =
+    `忽略大小写则有 ${files.length} 个文件命中（如 ${files.slice(0, 3).join('、')}）：` +
+    '要看命中行，加 caseInsensitive: true 再搜一次。'
   return withNote(answer, note)
 }
 

@@ -178,6 +178,26 @@ test('outside a repository the caches in hidden folders stay out, and a regular 
   expect(await grepWorkspace(root, { pattern: 'a.b(' })).not.toHaveProperty('note')
 })
 
+test('upper and lower case keep no file out of a list, and a text in another case is told of', async () => {
+  const root = tempDir()
+  writeFiles(root, {
+    'IMG_1.JPG': '',
+    'über/b.jpg': '',
+    'über/c.Jpeg': '',
+    'Dist/d.jpg': '',
+    'nda.md': 'FORCE MAJEURE',
+  })
+  for (const [pattern, files] of Object.entries({
+    '*.jpg': ['Dist/d.jpg', 'IMG_1.JPG', 'über/b.jpg'],
+    'über/*.{jpg,jpeg}': ['über/b.jpg', 'über/c.Jpeg'],
+    'img_[0-9].jpg': ['IMG_1.JPG'],
+  }))
+    expect(await globWorkspace(root, { pattern })).toMatchObject({ files })
+  const note = expect.stringMatching(/1 个文件命中（如 nda\.md）.*caseInsensitive: true/)
+  for (const glob of ['', '*.MD'])
+    expect(await grepWorkspace(root, { pattern: 'force majeure', glob })).toMatchObject({ matches: [], note })
+})
+
 test('a line in another encoding is found with what can be read of it', async () => {
   const folder = tempDir()
   writeFiles(folder, { 'gbk.c': Buffer.from('int alpha; // \xd6\xd0\n', 'latin1') })
