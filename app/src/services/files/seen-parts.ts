@@ -4,15 +4,32 @@ import { codedError } from '../../foundation/base/coded-error.ts'
 import { isRecord } from '../../foundation/base/unknown-value.ts'
 
 const SESSIONS_KEPT = 200
+/** Of one conversation. */
+const PATHS_STORED = 200
 
 interface SeenParts {
-  /** A later run no longer has before it what an earlier one has read. */
+  /** A later run no longer has before it what an earlier one has read, but maybe an answer that was made from it. */
   runId: string
   /** By path: the bytes seen from the start on, without a gap. Infinity: nothing is left to see. */
   seenTo: Map<string, number>
 }
 
 const sessions = new Map<string, SeenParts>()
+
+export const pathsSeenInPart = (sessionId: string): string[] =>
+  [...(sessions.get(sessionId)?.seenTo ?? [])]
+    .filter(([, seen]) => seen !== Number.POSITIVE_INFINITY)
+    .map(([path]) => path)
+    .slice(-PATHS_STORED)
+
+/** Begins to count anew. */
+export function noteSeenInPart(sessionId: string, runId: string, paths: readonly string[]): SeenParts {
+  const parts = { runId, seenTo: new Map(paths.map((path) => [path, 0])) }
+  sessions.delete(sessionId)
+  sessions.set(sessionId, parts)
+  if (sessions.size > SESSIONS_KEPT) sessions.delete(sessions.keys().next().value!)
+  return parts
+}
 
 /** `result` is a tool's as the model gets it. Only one of a text file that was read counts. */
 export function noteShownToAgent(sessionId: string, runId: string, result: unknown) {
@@ -21,12 +38,7 @@ export function noteShownToAgent(sessionId: string, runId: string, result: unkno
   if (typeof path !== 'string' || typeof data !== 'string' || encoding !== 'utf8') return
   if (typeof offset !== 'number' || typeof size !== 'number') return
   let parts = sessions.get(sessionId)
-  if (parts?.runId !== runId) {
-    parts = { runId, seenTo: new Map() }
-    sessions.delete(sessionId)
-    sessions.set(sessionId, parts)
-    if (sessions.size > SESSIONS_KEPT) sessions.delete(sessions.keys().next().value!)
-  }
+  if (parts?.runId !== runId) parts = noteSeenInPart(sessionId, runId, pathsSeenInPart(sessionId))
   const end = typeof nextOffset === 'number' ? nextOffset : offset + Buffer.byteLength(data)
   const before = parts.seenTo.get(path) ?? 0
   const seen = offset <= before ? Math.max(before, end) : before

@@ -8,6 +8,7 @@ import { readJsonFile } from '../../foundation/base/json-file.ts'
 import { isRecord } from '../../foundation/base/unknown-value.ts'
 import { UNDO_DIR } from '../../foundation/home/user-data-dir.ts'
 import { fileState, fileStateOf } from '../files/file-replace.ts'
+import { noteSeenInPart, pathsSeenInPart } from '../files/seen-parts.ts'
 import { noteStateKnown, statesKnownTo } from '../files/user-saves.ts'
 import type { TurnEnd } from '../git/turn-end.ts'
 import { enforceContentBudget } from './content-budget.ts'
@@ -51,8 +52,9 @@ interface StoredSession {
   activeTurnId: string | null
   stack: string[]
   records: Record<string, StoredRecord>
-  /** What its agent has seen of the files, see `user-saves.ts`. */
+  /** What its agent has seen of the files, see `user-saves.ts` and `seen-parts.ts`. */
   statesKnown?: [fileKey: string, state: string][]
+  seenInPart?: string[]
   /** For people who look into the file. */
   blobCount: number
 }
@@ -99,6 +101,7 @@ export function createTurnUndoStore(userDataPath: string) {
     const session = stored as Partial<StoredSession>
     if (Array.isArray(session.statesKnown))
       for (const [fileKey, state] of session.statesKnown) noteStateKnown(id, fileKey, state)
+    if (Array.isArray(session.seenInPart)) noteSeenInPart(id, '', session.seenInPart)
     const blobs = new Map<string, string | null>()
     return deserializeSessionState(session, id, (ref) => {
       let text = blobs.get(ref)
@@ -149,7 +152,8 @@ export function createTurnUndoStore(userDataPath: string) {
     const missing = [...refs].filter(([, ref]) => !present.has(ref))
     if (missing.length) await mkdir(blobs, { recursive: true, mode: OWNER_ONLY })
     for (const [text, ref] of missing) await replaceFile(join(blobs, ref), text)
-    await replaceFile(metaFile(id), JSON.stringify({ ...stored, statesKnown: statesKnownTo(id) }), (info) => {
+    const seen = { statesKnown: statesKnownTo(id), seenInPart: pathsSeenInPart(id) }
+    await replaceFile(metaFile(id), JSON.stringify({ ...stored, ...seen }), (info) => {
       writes.version = fileStateOf(info)
     })
     for (const name of present) if (!needed.has(name)) await rm(join(blobs, name), { force: true }).catch(() => {}) // the next save tries again

@@ -308,6 +308,12 @@ test.each(places)('a file that the agent has read in part is not replaced by tha
   for (let at: number | undefined = 0; at !== undefined; ) at = await readOn('second', at)
   await readOn('second', next!)
   expect(await write('all of it, revised')).toMatchObject({ ok: true })
+
+  // The answer to the last question has the revised beginning, and the next one is to save it.
+  put('ch7.md', chapter)
+  await readOn('third', 0)
+  noteShownToAgent('', 'fourth', { path: '/notes.md', data: 'n', encoding: 'utf8', offset: 0, size: 1 })
+  await expect(write('the beginning, revised')).rejects.toMatchObject({ code: 'FILE_SEEN_IN_PART' })
 })
 
 test.each(places)('where nothing can be taken back, no agent replaces a file unseen, %s', async (place) => {

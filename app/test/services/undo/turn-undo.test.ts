@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { assertSeenToItsEnd, noteShownToAgent } from '../../../src/services/files/seen-parts.ts'
 import { enforceContentBudget } from '../../../src/services/undo/content-budget.ts'
 import { createTurnUndoService, type TurnUndo, type UndoFiles } from '../../../src/services/undo/turn-undo.ts'
 import { undoRelativeKey } from '../../../src/services/undo/undo-disk.ts'
@@ -218,6 +219,19 @@ test('what nothing refers to is removed, and a cleared session starts anew', asy
   expect(readdirSync(dir)).toEqual([])
   await store.writeSessionNow('a/b: c', state)
   expect(readdirSync(dir)).toEqual(['a_b_c.blobs', 'a_b_c.json'])
+})
+
+test('the next start knows which files the agent has seen only in part', async () => {
+  const { start } = openStore()
+  noteShownToAgent(sessionId, 'run', { path: '/ws/ch7.md', data: 'half', encoding: 'utf8', offset: 0, size: 8 })
+  const service = start()
+  await runTurn(service, 't')
+  await service.flush()
+  const write = () => assertSeenToItsEnd(sessionId, '/ws/ch7.md')
+  expect(write).toThrow('只读了一部分')
+  expect(write, 'knowingly').not.toThrow()
+  start().getRecord(sessionId, 't')
+  expect(write).toThrow('只读了一部分')
 })
 
 test('two processes that work with one session in turn keep the turns of both', async () => {
