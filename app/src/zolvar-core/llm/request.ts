@@ -8,7 +8,7 @@ import { sleepMs } from '../../foundation/llm/llm-reconnect-retry.ts'
 import { encodeBody } from './body-bytes.ts'
 import { cancelledFailure, headerFailure, httpFailure, transportFailure, withoutSecrets } from './failure.ts'
 import { createRepairedBody } from './repairs.ts'
-import { createResendWaits } from './resend.ts'
+import { createResendWaits, mayHavePassed } from './resend.ts'
 import { createAnswerReader, type ModelAnswer, type OnPiece } from './stream.ts'
 
 const CALL_TIMEOUT_MS = 600_000
@@ -208,7 +208,7 @@ export async function askModel(request: ModelRequest): Promise<ModelAnswer> {
     ...request.body,
     stream,
   })
-  const nextWaitMs = createResendWaits(deadline)
+  const nextWaitMs = createResendWaits(deadline, mayHavePassed)
   let streamed = false
   const onPiece: OnPiece = (content, reasoning) => {
     streamed = true

@@ -1,5 +1,9 @@
 // How long to wait before a round is sent again that a busy or unreachable service has failed.
-import { isTransientLlmError } from '../../foundation/llm/llm-reconnect-retry.ts'
+import {
+  isContextOverflowError,
+  isTransientLlmError,
+  parseHttpStatus,
+} from '../../foundation/llm/llm-reconnect-retry.ts'
 
 const WAITS_MS = [1000, 4000, 15_000]
 /** From the first failure on. */
@@ -12,13 +16,17 @@ export function parseRetryAfterMs(header: string | undefined): number | undefine
   return Number.isNaN(waitMs) ? undefined : Math.max(0, waitMs)
 }
 
+/** An "internal error" or "overloaded" (529) is mostly gone at the next request, and would end the work of an hour. */
+export const mayHavePassed = (error: unknown) =>
+  isTransientLlmError(error) || (parseHttpStatus(error) >= 500 && !isContextOverflowError(error))
+
 /** Returns a function that gives the wait after each failure of one round, and null when it is time to give up. */
-export function createResendWaits(deadline: number) {
+export function createResendWaits(deadline: number, isPassing = isTransientLlmError) {
   const waits = [...WAITS_MS]
   let giveUpAt: number | undefined
   return (error: unknown): number | null => {
     const ownWait = waits.shift()
-    if (ownWait === undefined || !isTransientLlmError(error)) return null
+    if (ownWait === undefined || !isPassing(error)) return null
     const waitMs = (error as { retryAfterMs?: number }).retryAfterMs ?? ownWait
     giveUpAt ??= Math.min(deadline, Date.now() + PATIENCE_MS)
     return Date.now() + waitMs <= giveUpAt ? waitMs : null

@@ -87,7 +87,7 @@ test.each([
     ),
     2,
   ],
-  ['is busy after the tools', [toolRound, busy(429), busy(503), answer], 4],
+  ['is busy or fails after the tools', [toolRound, busy(429), busy(500), busy(529), answer], 5],
   ['drops the connection after the tools', [toolRound, { drop: true }, answer], 3],
   ['answers in parts and pieces', [toolRound, { deltas: [{ content: [{ type: 'text', text: '1' }] }], text: '44' }], 2],
   ['answers with a refusal', [toolRound, { deltas: [{ refusal: '144' }] }], 2],
