@@ -1,5 +1,7 @@
 // Finds the part of a page that is its content, and gives its text.
 import { HTMLElement, type Node, parse, TextNode } from 'node-html-parser'
+import { clampCount } from '../../foundation/base/clamp.ts'
+import { oneLine } from '../../foundation/base/unknown-value.ts'
 import { collapseWhitespace } from './text.ts'
 
 const words = (list: string) => list.trim().split(/\s+/)
@@ -28,6 +30,11 @@ const BLOCK_TAGS = new Set(
 )
 
 const CELL_TAGS = new Set(['td', 'th'])
+/** In a table, of what stands there in place of text, and of what is repeated. */
+const CELL_CHARS = 60
+const MAX_SPAN = 50
+const STRUCK_TAGS = new Set(words('del s strike'))
+const SUPERSCRIPTS = '⁰¹²³⁴⁵⁶⁷⁸⁹'
 /** Without it, each value after the gap would stand in the column before its own. */
 const EMPTY_CELL = '—'
 
@@ -73,12 +80,17 @@ export const parseHtml = (html: string) =>
 export function extractMainContent(html: string): ExtractedContent {
   const root = parseHtml(html)
   const title = collapseWhitespace(root.querySelector('title')?.text ?? '')
-  const pageText = () => blockTextOf(root.querySelector('body') ?? root)
+  const signs = signsInCells(root)
+  function textOf(node: HTMLElement) {
+    for (const table of node.querySelectorAll('table')) layOutTable(table, signs)
+    return blockTextOf(node)
+  }
+  const pageText = () => textOf(root.querySelector('body') ?? root)
   const container = pickContainer(root)
   if (!container) return { title, text: pageText(), mode: 'plain', matched: false }
 
   stripNoise(container)
-  const text = blockTextOf(container)
+  const text = textOf(container)
   const fallback = text.length < minimumLengthOf(container) ? pageText() : ''
   return fallback.length > text.length
     ? { title, text: fallback, mode: 'plain', matched: true }
@@ -108,22 +120,77 @@ function rawTextOf(
     pieces.push(piece)
     length += piece.length
   }
-  function walk(node: Node, isCode: boolean, hasColumns = false) {
-    if (node instanceof TextNode) return add(isCode ? codeText(node.text) : node.text)
+  function walk(node: Node, isCode: boolean, isRaised = false) {
+    if (node instanceof TextNode && isCode) return add(codeText(node.text))
+    // Else the cents of a price or the number of a footnote would join the figure before.
+    if (node instanceof TextNode)
+      return add(isRaised ? node.text.replace(/\d/g, (digit) => SUPERSCRIPTS[Number(digit)]!) : node.text)
     if (!(node instanceof HTMLElement) || SILENT_TAGS.has(tagOf(node))) return
     const leave = visit?.(node, length)
     const isPre = tagOf(node) === 'pre'
     const edge = isPre || BLOCK_TAGS.has(tagOf(node)) ? '\n' : ''
-    add(edge)
-    const isTable = tagOf(node) === 'table'
-    const inColumns = isTable ? node.querySelector('th') !== null : hasColumns
-    for (const child of node.childNodes) walk(child, isCode || isPre, inColumns)
-    if (inColumns && CELL_TAGS.has(tagOf(node)) && !node.text.trim()) add(EMPTY_CELL)
-    add(edge)
+    const [before, after] = isCode ? UNMARKED : marksOf(node)
+    add(edge + before)
+    for (const child of node.childNodes) walk(child, isCode || isPre, isRaised || tagOf(node) === 'sup')
+    add(after + edge)
     leave?.(length)
   }
   walk(node, false)
   return pieces.join('')
+}
+
+const UNMARKED = ['', ''] as const
+
+/** Around what the page has crossed out, or shows only later if ever: a "sold out" that waits for its day. */
+function marksOf(element: HTMLElement): readonly [before: string, after: string] {
+  const isStruck = STRUCK_TAGS.has(tagOf(element))
+  const isHidden = element.hasAttribute('hidden') || /display\s*:\s*none/i.test(element.getAttribute('style') ?? '')
+  if ((!isStruck && !isHidden) || !element.text.trim()) return UNMARKED
+  return isStruck ? ['~~', '~~'] : ['（默认不显示：', '）']
+}
+
+/** What a reader sees in a cell without text, such as a tick, a cross or a button. */
+function signsInCells(root: HTMLElement): Map<HTMLElement, string> {
+  const signs = new Map<HTMLElement, string>()
+  for (const cell of root.querySelectorAll('td, th')) {
+    const inside = cell.querySelectorAll('*')
+    const said = (...names: string[]) =>
+      inside.flatMap((element) => names.map((name) => element.getAttribute(name)).find(Boolean) ?? [])
+    const sign = oneLine(cell.text) || said('alt', 'aria-label', 'title').join(' ')
+    const icon = sign ? [] : said('class', 'src')
+    if (sign || icon.length) signs.set(cell, (sign || `（图标 ${icon.join(' ')}）`).slice(0, CELL_CHARS))
+  }
+  return signs
+}
+
+/** Each row on a line of its own, with every value in its column: else prices are read from the one beside it. */
+function layOutTable(table: HTMLElement, signs: Map<HTMLElement, string>) {
+  if (!table.querySelector('th') || table.querySelector('table, pre')) return
+  /** By column, what reaches down from the rows above. */
+  const above: { text: string; rows: number }[] = []
+  for (const row of table.querySelectorAll('tr')) {
+    const cells = row.children.filter((child) => CELL_TAGS.has(tagOf(child)))
+    const values: string[] = []
+    function reachDown() {
+      for (let from = above[values.length]; from?.rows && values.length < MAX_SPAN; from = above[values.length]) {
+        from.rows--
+        values.push(from.text)
+      }
+    }
+    for (const cell of cells) {
+      reachDown()
+      const [wide, high] = ['colspan', 'rowspan'].map((name) => clampCount(cell.getAttribute(name), 1, MAX_SPAN, 1))
+      const text = oneLine(blockTextOf(cell)) || signs.get(cell) || EMPTY_CELL
+      const isTitle = cells.length === 1 && !values.length
+      const end = isTitle ? 1 : Math.min(wide!, MAX_SPAN - values.length)
+      for (let column = 0; column === 0 || column < end; column++) {
+        above[values.length] = { text: text.slice(0, CELL_CHARS), rows: high! - 1 }
+        values.push(column ? text.slice(0, CELL_CHARS) : text)
+      }
+    }
+    reachDown()
+    row.childNodes = [new TextNode(values.join(' | ').replaceAll('&', '&amp;'), row)]
+  }
 }
 
 const blockTextOf = (node: Node) => unshieldCode(collapseWhitespace(rawTextOf(node, shieldCode))).trimEnd()
@@ -217,10 +284,14 @@ function lengthsOnOneLine(text: string) {
 const isContentForm = (element: HTMLElement) =>
   tagOf(element) === 'form' && element.querySelector('table, article, li, h1, h2, h3') !== null
 
+/** Of a list of questions that open at a click: without them the answers would stand alone. */
+const isHeading = (element: HTMLElement) =>
+  tagOf(element) === 'button' && /^(h[1-6]|dt)$/i.test(element.parentNode?.rawTagName ?? '')
+
 function isNoise(element: HTMLElement): boolean {
   const signature = `${element.getAttribute('class') ?? ''} ${element.id}`.toLowerCase()
   return (
-    (NOISE_TAGS.has(tagOf(element)) && !isContentForm(element)) ||
+    (NOISE_TAGS.has(tagOf(element)) && !isContentForm(element) && !isHeading(element)) ||
     signature.split(/[\s_-]/).some((word) => NOISE_WORDS.has(word))
   )
 }

@@ -38,9 +38,25 @@ test.for([
     'main',
   ],
   [
-    'an empty cell keeps its column',
-    '<main><table><tr><th>Saver<th>Flex</tr><tr><td> </td><td>89</td></tr></table><table><td></td><td>x</td></table></main>',
-    'Saver\n\nFlex\n\n—\n\n89\n\nx',
+    'a table keeps its rows and columns, whatever spans them or is only drawn',
+    `<main><table><tr><th colspan="4">Winter</th></tr><tr><th>Day<th>Saver<th>Flex<th>Meal</tr>
+      <tr><td rowspan="2">Mon<td> </td><td>89</td><td><img alt="yes"></td></tr>
+      <tr><td colspan="2">full</td><td><i class="fa-cross"></i></td></tr></table><table><td></td><td>x</td></table></main>`,
+    ['Winter', 'Day | Saver | Flex | Meal', 'Mon | — | 89 | yes', 'Mon | full | full | （图标 fa-cross）', 'x'].join(
+      '\n\n',
+    ),
+    'main',
+  ],
+  [
+    'what is hidden, crossed out or raised says so',
+    '<main><p hidden>Sold out</p><p style="display: none"></p><del>29</del> 19<sup>99</sup> EUR</main>',
+    '（默认不显示：Sold out）\n\n~~29~~ 19⁹⁹ EUR',
+    'main',
+  ],
+  [
+    'an answer keeps its question',
+    '<main><h3><button>Refunds?</button></h3><div>None.<button>Help</button></div></main>',
+    'Refunds?\n\nNone.',
     'main',
   ],
   [
