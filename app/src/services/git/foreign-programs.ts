@@ -80,7 +80,7 @@ const ownOnly = `GIT_DIR=${NO_REPOSITORY.GIT_DIR}`
 
 /** The same for a shell on a host: afterwards `"$@"` holds the arguments. */
 export const WITHOUT_FOREIGN_PROGRAMS = `set --
-if suspects=$(${list} | grep -vE ${shellQuoteSingle(HARMLESS)}) &&
+if programs=$(${list}) && suspects=$(printf '%s\\n' "$programs" | grep -vE ${shellQuoteSingle(HARMLESS)}) &&
   printf '%s\\n' "$suspects" | grep -qvxF "$(${ownOnly} ${list})"; then
   export GIT_ALLOW_PROTOCOL=
   while IFS= read -r name; do
