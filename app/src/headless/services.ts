@@ -5,7 +5,7 @@ import type { PlanRecord, PlanRunResult } from '../agent/plans/plan-record.ts'
 import { AgentService } from '../entrances/agent-service.ts'
 import type { StartingCore } from '../entrances/core-start.ts'
 import { createLocalExecutor } from '../entrances/local-executor.ts'
-import { planEndEvent } from '../entrances/mobile/plan-end.ts'
+import { planDueEvent, planEndEvent } from '../entrances/mobile/plan-end.ts'
 import { bootPeerRuntime } from '../entrances/peer/boot.ts'
 import { createServices } from '../entrances/services.ts'
 import { outliveUpgrades } from '../foundation/base/late-pieces.ts'
@@ -120,8 +120,9 @@ export async function assembleServices(options: HeadlessServiceOptions) {
     let web: WebUi | undefined
     const onFinished = (plan: PlanRecord, result: PlanRunResult) =>
       web?.mobileBridge.broadcast(planEndEvent(plan, result))
+    const onHeldUp = (plan: PlanRecord) => web?.mobileBridge.broadcast(planDueEvent(plan))
     const plans = options.plans
-      ? (await import('../entrances/plans/runtime.ts')).bootPlansRuntime(services, { onFinished })
+      ? (await import('../entrances/plans/runtime.ts')).bootPlansRuntime(services, { onFinished, onHeldUp })
       : null
     if (plans) log.info('定时计划调度器已启动')
 

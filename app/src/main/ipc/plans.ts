@@ -7,7 +7,7 @@ import { neverRuns } from '../../agent/plans/recurrence.ts'
 import type { Handlers } from '../../bridge/channel.ts'
 import type { PLAN_CHANNELS, PlanRanPayload } from '../../bridge/channels/plans.ts'
 import type { MobileBridge } from '../../entrances/mobile/mobile-bridge.ts'
-import { planEndEvent } from '../../entrances/mobile/plan-end.ts'
+import { planDueEvent, planEndEvent } from '../../entrances/mobile/plan-end.ts'
 import { bootPlansRuntime, type PlansRuntime } from '../../entrances/plans/runtime.ts'
 import type { Services } from '../../entrances/services.ts'
 import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
@@ -47,8 +47,11 @@ export function startPlans(
 
   const plans = bootPlansRuntime(services, {
     onEvent: (event) => windowTray.sendRendererEvent('plans:phase', event),
-    onHeldUp: ({ name, prompt }) =>
-      void trayNotify.notifyUpdateTray(`到点了，等对话空闲后执行 · ${name}`, prompt.slice(0, NOTICE_MAX_CHARS)),
+    onHeldUp(plan) {
+      const title = `到点了，等对话空闲后执行 · ${plan.name}`
+      void trayNotify.notifyUpdateTray(title, plan.prompt.slice(0, NOTICE_MAX_CHARS))
+      phones.broadcast(planDueEvent(plan))
+    },
     onDamage: (message) => void trayNotify.notifyUpdateTray('计划文件已损坏', message),
     onFinished(plan, result) {
       const { ok, aborted: stopped = false, summary = '', error = '' } = result

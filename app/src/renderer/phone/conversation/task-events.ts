@@ -1,6 +1,6 @@
 // Follows the computer's tasks: by its events, and by asking when some may have been missed.
 import type { AgentServiceEvent } from '../../../entrances/agent-service.ts'
-import type { PhoneEvent, PlanEndEvent, ServiceInfo } from '../../../entrances/mobile/protocol.ts'
+import type { PhoneEvent, PlanDueEvent, PlanEndEvent, ServiceInfo } from '../../../entrances/mobile/protocol.ts'
 import { sheetFollower } from '../frame/follow-scroll.ts'
 import { notify, showFailure, showToast } from '../frame/toast.ts'
 import { t } from '../language.ts'
@@ -105,11 +105,20 @@ function showPlanEnd({ sessionId, name, ok, unfinished, summary, isAwaited }: Pl
   notify(title, cleanAssistantContent(summary))
 }
 
+/** Whoever asked for it here may be waiting for this very moment. */
+function showPlanDue({ name, prompt, isAwaited }: PlanDueEvent) {
+  if (!isAwaited) return
+  const title = `${name}\n${t('plan_due')}`
+  showToast(title)
+  notify(title, prompt)
+}
+
 export function handleEvent(event: PhoneEvent) {
   if (event.type === 'settings.speech') {
     applySpeechSettings(event)
     return renderMessages()
   }
+  if (event.type === 'plan.due') return showPlanDue(event)
   if (event.type === 'plan.ended') return showPlanEnd(event)
   if (!event.type) return // meant for the window's pages in a browser, which share this socket
   noteHeard(event.at)
