@@ -3,7 +3,7 @@
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { unpackMessageMeta } from '../../foundation/messages/message-meta.ts'
 import { askingPeerIn } from '../../services/peer/letters.ts'
-import { currentSessionId, isSessionSending, messages } from '../sessions/chat-state.ts'
+import { currentSessionId, isSessionBusy, messages } from '../sessions/chat-state.ts'
 import { t } from '../ui/i18n.ts'
 import { showAgentToast } from '../ui/toast.ts'
 import { clearAgentContinueState, getAgentContinueState, hasAgentContinueCheckpoint } from './continue-state.ts'
@@ -14,9 +14,9 @@ import { sendMessage } from './send-message.ts'
 /** Shown and stored like a typed message; it is the checkpoint that makes the turn a resume. */
 const RESUME_TURN_LABEL = '继续上次任务'
 
-/** False when there is nothing to go on with. */
+/** False when there is nothing to go on with, or it is being taken back. */
 export function requestResumeInterruptedTurn(sessionId = currentSessionId): boolean {
-  if (sessionId !== currentSessionId || !hasAgentContinueCheckpoint(sessionId)) return false
+  if (sessionId !== currentSessionId || isSessionBusy(sessionId) || !hasAgentContinueCheckpoint(sessionId)) return false
   if (getAgentContinueState(sessionId)) void resumeAgentToolLoop()
   else void resumeFromCheckpoint(sessionId)
   return true
@@ -46,7 +46,7 @@ export async function resumeAgentToolLoop(): Promise<void> {
   const paused = getAgentContinueState()
   if (!paused) return showAgentToast(t('turn_cannot_continue'), t('turn_nothing_to_continue'), { variant: 'warn' })
   const { runSessionId } = paused.turn
-  if (isSessionSending(runSessionId)) return
+  if (isSessionBusy(runSessionId)) return
   clearAgentContinueState(runSessionId) // a second click finds nothing
   await runPausedTurn(paused)
 }

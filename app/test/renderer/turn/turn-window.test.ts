@@ -225,8 +225,14 @@ test('a paused turn offers to go on until it is taken back or a newer message en
 
   await pauseAndReturn('write more')
   await page.locator('.msg-turn').last().hover()
-  await page.locator('[data-action=withdraw]').last().click()
+  await page.evaluate(`{
+    const row = document.querySelector('.msg-continue-row button')
+    ;[...document.querySelectorAll('[data-action=withdraw]')].at(-1).click()
+    row.click()
+    document.getElementById('chat-form').requestSubmit()
+  }`)
   await until(() => questions(page)).toEqual(['write'])
+  expect(model.requests, 'what is being taken back does not go on').toHaveLength(5)
   expect(await page.locator('.msg-continue-row').count()).toBe(0)
 
   await pauseAndReturn('write on')
