@@ -4,7 +4,7 @@ import { stripReadinessNotes } from '../../agent/tool-calls/tool-guardrails.ts'
 import { TURN_EMPTY_REPLY_TEXT } from '../../agent/turn/turn-delivery.ts'
 import { pinDeliverableMediaInAnswer } from '../chat/answer/deliverable-media.ts'
 import { finishSessionActiveRun, settleAssistantBubbleAfterLoop } from '../chat/live-run.ts'
-import { clearComposerQueuePause } from '../composer/queue/send-queue.ts'
+import { clearComposerQueuePause, getComposerQueue } from '../composer/queue/send-queue.ts'
 import { bridge } from '../core/bridge.ts'
 import { rowUnderReview } from '../panes/changes/plan/pending-row.ts'
 import { hasChangesToReview } from '../panes/changes/plan/review.ts'
@@ -107,7 +107,8 @@ export async function completeAgentRunAfterSuccess(turn: SendTurnState, result: 
     if (messageId !== null) {
       const own = goal ? (goal.cont ? 'unreached' : 'givenUp') : isDone || status === 'blocked' ? status : 'unreviewed'
       const end = isLetter && isDone && own !== 'givenUp' ? 'letter' : own
-      const title = t(END_TITLES[end][isOnScreen ? 'inView' : 'inBackground'])
+      const isQueueLeft = end === 'completed' && !isOnScreen && getComposerQueue(sessionId).length > 0
+      const title = t(isQueueLeft ? 'turn_queue_left' : END_TITLES[end][isOnScreen ? 'inView' : 'inBackground'])
       void showTrayBalloon(title, replyPreviewText(reply), status === 'blocked' ? 'warn' : 'success')
     }
     if (planRun && completionGatePassed)

@@ -6,6 +6,7 @@ export const TURN_LABELS = {
   turn_blocked: ['任务未完成', 'Task not done'],
   turn_letter_answered: ['已处理另一台机器的来信', 'A letter from another machine is answered'],
   turn_done_in_background: ['后台任务已完成', 'Background task done'],
+  turn_queue_left: ['后台任务已完成，排队的消息等你切回去', 'Task done: what you queued waits until you go back there'],
   turn_blocked_in_background: ['后台任务未完成', 'Background task not done'],
   turn_stopping: ['正在停止', 'Stopping'],
   turn_stop_sent: ['已发送停止信号', 'The stop signal was sent'],

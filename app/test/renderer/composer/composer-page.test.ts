@@ -273,11 +273,16 @@ test('an input method keeps its Enter, a mention goes by keyboard, and a refused
 })
 
 test("a queued turn that runs in one session does not hold up another session's queue", async () => {
-  const held = { a1: Promise.withResolvers<void>(), b1: Promise.withResolvers<void>() }
+  const held = {
+    a1: Promise.withResolvers<void>(),
+    b1: Promise.withResolvers<void>(),
+    b2: Promise.withResolvers<void>(),
+  }
   const { page, model } = await startDesktop([
     { text: 'done', holdEnd: held.a1.promise },
     { text: 'runs on', holdEnd: new Promise(() => {}) },
     { text: 'done', holdEnd: held.b1.promise },
+    { text: 'done', holdEnd: held.b2.promise },
     { text: 'done' },
   ])
   await submit(page, 'a1')
@@ -293,6 +298,16 @@ test("a queued turn that runs in one session does not hold up another session's 
   await submit(page, 'b2')
   held.b1.resolve()
   expect(lastMessage(await model.received(4))).toContain('b2')
+
+  // Only in view does a queue go on, and whoever has left hears of it.
+  await submit(page, 'b3')
+  const b = await viewedSession(page)
+  await newChat(page)
+  held.b2.resolve()
+  await page.getByText('后台任务已完成，排队的消息等你切回去').waitFor()
+  expect(model.requests).toHaveLength(4)
+  await view(page, b)
+  expect(lastMessage(await model.received(5))).toContain('b3')
 })
 
 test('what is typed and queued reaches the disk at once, and outlasts a browser that is killed', async () => {
