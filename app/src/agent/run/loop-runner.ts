@@ -38,7 +38,7 @@ import type { LoopCompactionHandler } from '../context/compaction-loop.ts'
 import type { ContextAudit } from '../context/completion-fold.ts'
 import { subagentActivityAt } from '../tool-calls/subagent-activity.ts'
 import { capDelegateResults } from '../tool-results/tool-result-cap.ts'
-import { normalizeDeliverableText, textsInPassing } from '../turn/turn-delivery.ts'
+import { withAnswerInPassing } from '../turn/turn-delivery.ts'
 import { applyTurnEndSynthesis, type TurnSynthesisOptions } from '../turn/turn-synthesis.ts'
 import { clearPendingVisionImages, takePendingVisionImages, withLostImages } from '../vision/vision-buffer.ts'
 import { createRequestSnapshotWriter, resolveSnapshotLimits } from './request-snapshot.ts'
@@ -53,7 +53,6 @@ import { executeDelegateBatch, type ToolExecutor } from './tool-batch.ts'
 const STALL_CHECK_MS = 30_000
 /** A core that works answers a cancellation at once. */
 const CANCEL_WAIT_MS = 2000
-const ANSWER_IN_PASSING_MIN_CHARS = 400
 const CUT_OFF_NOTES = {
   length: '——（模型的回答到了输出上限，没有写完。发送「继续」可以接着写）',
   filter: '——（模型服务的内容审核截断了回答，没有写完。可以换个说法，或换一个模型）',
@@ -315,29 +314,13 @@ async function playRounds(run: Run): Promise<LoopResult> {
   const result = {
     ...answer,
     ...(content !== answer.content && { shortfallNote: content.split('\n\n').at(-1) }),
-    content: answer.hitRoundLimit ? content : withAnswerInPassing(content, trace, !answer.cutOff),
+    content: answer.hitRoundLimit ? content : withAnswerInPassing(content, trace, Boolean(answer.cutOff)),
     runId: answer.runId || run.runId,
     trace,
   }
   if (answer.messages) result.messages = withLostImages(answer.messages, takePendingVisionImages(run.runId).length)
   run.emit('done', result)
   return result
-}
-
-/**
- * A model may write the whole answer, also part by part, save a note of it with a last tool, and close with "Saved." or
- * nothing.
- */
-function withAnswerInPassing(text: string, trace: readonly TraceEntry[], isWhole: boolean) {
-  const beside = trace.findLast(({ tools }) => tools.length > 0)?.visibleContent?.trim() ?? ''
-  const parts = textsInPassing(trace)
-  const longest = Math.max(0, ...parts.map(({ length }) => length))
-  if (!normalizeDeliverableText(text))
-    return isWhole && beside.length >= ANSWER_IN_PASSING_MIN_CHARS
-      ? [...new Set([...parts, closeFence(beside)])].join('\n\n')
-      : text
-  const isAnswer = longest >= ANSWER_IN_PASSING_MIN_CHARS && longest > 3 * text.length
-  return isAnswer ? [...parts, text].join('\n\n') : text
 }
 
 /** Half an answer reads like a whole one. */

@@ -19,6 +19,7 @@ export const EMPTY_RESPONSE_MARKER = '(空响应)'
 const NON_MODEL_PHASES = new Set([SYNTHESIS_PHASE, '完成验收'])
 const REASONING_PIECES = 4
 /** A remark on the next step is shorter. */
+const PASSING_ANSWER_MIN_CHARS = 400
 const PASSING_PART_MIN_CHARS = 1000
 const DEFAULT_FAN_OUT_REASON = '模型判断这件事需要拆成多路并行执行'
 
@@ -75,6 +76,23 @@ export function textsInPassing(trace: Trace): string[] {
   const texts = rowsOf(trace).flatMap(({ visibleContent }) => trimmed(visibleContent) || [])
   const longest = Math.max(0, ...texts.map(({ length }) => length))
   return texts.filter(({ length }) => length >= Math.min(longest, PASSING_PART_MIN_CHARS)).map(closeFence)
+}
+
+/**
+ * A model may write the whole answer, also part by part, save a note of it with a last tool, and close with "Saved." or
+ * nothing. `reply` may hold some of the parts already. With `isCutOff` an empty one was not meant so.
+ */
+export function withAnswerInPassing(reply: string, trace: Trace, isCutOff = false): string {
+  const parts = textsInPassing(trace)
+  const closing = parts.reduce((rest, part) => rest.replace(part, () => ''), normalizeDeliverableText(reply)).trim()
+  if (!closing) {
+    const beside = trimmed(rowsOf(trace).findLast(({ tools }) => tools.length > 0)?.visibleContent)
+    const isAnswer = !isCutOff && beside.length >= PASSING_ANSWER_MIN_CHARS
+    return isAnswer ? [...new Set([...parts, closeFence(beside)])].join('\n\n') : reply
+  }
+  const longest = Math.max(0, ...parts.map(({ length }) => length))
+  const isAnswer = longest >= PASSING_ANSWER_MIN_CHARS && longest > 3 * closing.length
+  return isAnswer ? [...parts, closing].join('\n\n') : reply
 }
 
 /** The calls that the turn's own loop made: only they count against its limit. */

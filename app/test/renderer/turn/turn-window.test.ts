@@ -174,7 +174,10 @@ test('a turn pauses at its round limit, and goes on from there, also after a rel
 })
 
 test('a turn that loses the network waits, and goes on when the user says so, with the settings as they are then', async () => {
-  const { page, model } = await startDesktop([writes('a.txt'), { text: 'half', drop: true }, { text: 'Back again.' }])
+  const chapter = 'She has no house. '.repeat(30).trim()
+  const whole = `${chapter}\n\nBack again.`
+  const begins = { ...writes('a.txt'), text: chapter }
+  const { page, model } = await startDesktop([begins, { text: 'half', drop: true }, { text: 'Back again.' }])
   await send(page, 'write')
   await page.waitForSelector('.msg-continue-row')
   expect(await toasts(page)).toContain('模型连接中断')
@@ -190,11 +193,11 @@ test('a turn that loses the network waits, and goes on when the user says so, wi
   await send(page, '继续') // as the toast has it
   await answered(page, 'Back again.')
   expect(model.requests[2]?.headers.authorization).toBe('Bearer sk-mended')
-  expect(await answers(page)).toEqual(['Back again.'])
+  expect(await answers(page)).toEqual([whole])
   expect(model.requests[2]?.body.messages.at(-1)?.role, 'the model knows what it has done').toBe('tool')
   expect(await stored(page)).toMatchObject({
     status: 'completed',
-    texts: ['write', 'Back again.'],
+    texts: ['write', whole],
     tools: [{ name: 'fs_write_file' }],
   })
 })

@@ -3,7 +3,7 @@
 import { stripToolCallMarkup } from '../../../agent/catalog/tool-call-fallback.ts'
 import type { ChatTurnReply, ChatTurnRequest } from '../../../agent/turn/chat-turn.ts'
 import { createPhaseRestorer } from '../../../agent/turn/phase-wire.ts'
-import { countTraceTools, EMPTY_RESPONSE_MARKER } from '../../../agent/turn/turn-delivery.ts'
+import { countTraceTools, EMPTY_RESPONSE_MARKER, withAnswerInPassing } from '../../../agent/turn/turn-delivery.ts'
 import { randomSuffix } from '../../../foundation/base/random-suffix.ts'
 import { fieldsOf, messageOf, trimmed } from '../../../foundation/base/unknown-value.ts'
 import type { CoreToolSchema } from '../../../foundation/core-client/core-protocol.ts'
@@ -89,9 +89,13 @@ function chatTurnRequest({ body, options }: Segment, cancelToken: string): ChatT
 
 function segmentResult({ body, options, live, facts }: Segment, reply: ChatTurnReply): SegmentResult {
   const text = stripToolCallMarkup(reply.content)
-  const content = reply.overflowStopped ? text || live.content || OVERFLOW_REPLY : text
-  if (!reply.overflowStopped)
+  let content = text
+  if (reply.overflowStopped) content ||= live.content || OVERFLOW_REPLY
+  else {
     live.replaceRows(finishedSegmentTrace(reply.trace ?? [], options.trace ?? [], live.rows).map(sealTraceRow))
+    // The run itself knows only what was written since the pause.
+    if (options.trace?.length && text && !reply.hitRoundLimit) content = withAnswerInPassing(text, live.trace)
+  }
   live.setContent(content)
   live.deliverNow()
 
