@@ -389,7 +389,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     async 'fs.write_file'(params: WriteParams) {
       const isText = params.encoding !== 'base64' && !isCallByUser()
       if (isText) {
-        assertCanBeText(params.filePath ?? '')
+        assertCanBeText(params.filePath ?? '', params.data ?? '')
         assertNotebookOpens(params.filePath ?? '', params.data ?? '')
       }
       const written = await writeFileOfCall(params, waitForTurn)

@@ -49,13 +49,14 @@ export function noteOnQuotes(before: string, after: string) {
     : null
 }
 
-/** Text under such a name is a file that Word or Excel calls damaged, and the agent would report it as done. */
-export function assertCanBeText(path: string) {
-  const [extension] = /\.(?:docx|xlsx|pptx)$/i.exec(path) ?? []
-  if (!extension) return
+/** Text under such a name is a file that Word, Excel or Acrobat calls damaged, and the agent would report it as done. */
+export function assertCanBeText(path: string, data: string) {
+  const [extension] = /\.(?:docx|xlsx|pptx|od[tsp]|pdf)$/i.exec(path) ?? []
+  if (!extension || data.startsWith('%PDF-')) return
   throw codedError('FS_WRITE_NOT_TEXT', `${extension} 不是文本格式，写入文字只会得到打不开的文件，没有写入：${path}`, {
     retryable: false,
-    suggestedFix: '用 host_exec 运行脚本生成（如 Python 的 python-docx、openpyxl），或改写成 .md、.csv、.html',
+    suggestedFix:
+      '用 host_exec 运行脚本生成（如 Python 的 python-docx、openpyxl、reportlab），或改写成 .md、.csv、.html',
   })
 }
 

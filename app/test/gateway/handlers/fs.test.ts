@@ -339,6 +339,7 @@ test.each(places)('a write that must not be leaves the file alone, %s', async (p
     [{ filePath: 'secret.txt', data: 'x' }, 'SANDBOX_DECLINED'],
     [{ filePath: 'folder', data: 'x' }, 'UNDO_SNAPSHOT_UNAVAILABLE'],
     [{ filePath: '总结.docx', data: '一、工作' }, 'FS_WRITE_NOT_TEXT'],
+    [{ filePath: 'Report.PDF', data: '# Report' }, 'FS_WRITE_NOT_TEXT'],
     [{ filePath: 'folder/a.txt' }, 'FS_WRITE_INVALID_DATA'],
     [{ filePath: 'folder/a.txt', encoding: 'base64' }, 'FS_WRITE_INVALID_DATA'],
     [{ filePath: '/etc/zolvar-test', data: 'x' }, 'PATH_NOT_ALLOWED'],
