@@ -46,7 +46,8 @@ export interface PlannerMainBridge {
   ): Promise<{
     merged: { roleId: string }[]
     failed: onHost.UnmergedRole[]
-    results: { folder: string; paths: string[] }[]
+    results: string[]
+    inUse: string[]
   }>
   /** Of earlier runs, never of one that is held. Answers what kept it from finishing, or ''. */
   removeLeftovers(keep: number): Promise<string>
@@ -76,7 +77,7 @@ function localCopies(root: string): PlannerMainBridge {
     worktreePatch: (runId, roleId) => patchOf({ repo: repoAt(root), runId, roleId }),
     worktreeDrop: (runId, roleId) => inRepoQueue(root, () => dropCopy({ repo: repoAt(root), runId, roleId })),
     worktreeCleanupRun: (runId) => inRepo(() => cleanupRunWorktrees(root, runId)),
-    worktreeFinalizeRun: async () => ({ merged: [], failed: [], results: [] }),
+    worktreeFinalizeRun: async () => ({ merged: [], failed: [], results: [], inUse: [] }),
     removeLeftovers: () => inRepo(() => sweepRunArtifacts(root)).then(() => ''),
   }
 }
@@ -109,7 +110,7 @@ function remoteCopies(
     worktreeCleanupRun: (runId) => onHost.archiveRunWorktrees(host, { repoPath, runId }).catch(failure),
     async worktreeFinalizeRun(runId, willGoOn) {
       // Without copies nothing is merged, and a turn that ran no command must not be taken for one that did.
-      if (sessionWtPath === repoPath) return { merged: [], failed: [], results: [] }
+      if (sessionWtPath === repoPath) return { merged: [], failed: [], results: [], inUse: [] }
       // The merges go with the turn when that is taken back.
       return asCommandOfTurn(() => onHost.mergeRunWorktrees(host, { repoPath, runId, sessionWtPath, willGoOn }))
     },

@@ -105,29 +105,29 @@ function notesOfUnmerged(failed: UnmergedRole[]): string {
   return notes.map((note) => (note ? `\n\n（${note}）` : '')).join('')
 }
 
-/** The reports name them in copies that are gone by now. */
-function noteOfResults(results: { folder: string; paths: string[] }[]): string {
-  const rows = [...new Set(results.map(({ folder }) => folder))].map((folder) => {
-    const paths = [...new Set(results.flatMap((place) => (place.folder === folder ? place.paths : [])))]
-    const named = paths.slice(0, NAMED_RESULTS).join('、')
-    return `- ${folder}：${named}${paths.length > NAMED_RESULTS ? ` 等 ${paths.length} 项` : ''}`
-  })
-  return rows.length
-    ? `\n\n执行器写到 git 忽略位置的文件不随「应用改动」进入项目，它们现在在：\n${rows.join('\n')}`
-    : ''
+/** The reports name the results in copies that are gone by now, or speak of a training that still runs. */
+function notesOfLeftovers(results: string[], inUse: string[]): string {
+  const places = [...new Set(results)]
+  const named = places.slice(0, NAMED_RESULTS).join('、') + (places.length > NAMED_RESULTS ? '、…' : '')
+  const notes = [
+    named && `执行器写到 git 忽略位置的文件不随「应用改动」进入项目，它们现在在：${named}`,
+    inUse.length && `执行器启动的程序还在它的副本里运行，它之后写出的文件只在那里：${inUse.join('、')}`,
+  ]
+  return notes.map((note) => (note ? `\n\n（${note}）` : '')).join('')
 }
 
 /** Answers what the user must know of it beside the answer: the workers could not tell yet. */
 async function mergeBack({ copies, runId, trace, warn }: PlannerRun, willGoOn: boolean): Promise<string> {
-  const { merged, failed, results } = await copies.worktreeFinalizeRun(runId, willGoOn)
+  const { merged, failed, results, inUse } = await copies.worktreeFinalizeRun(runId, willGoOn)
   for (const { roleId } of merged) trace.markCardsOf(roleId, { inWorkspace: true })
-  if (!failed.length) return noteOfResults(results)
+  const notes = notesOfLeftovers(results, inUse)
+  if (!failed.length) return notes
   const isConflict = failed.some(({ conflict }) => conflict)
   const what = isConflict ? '时有冲突' : '失败'
   const note = `执行器产出并回会话副本${what}（这些改动**没有被覆盖**，副本已保留）：\n${failed.map(describeMergeFailure).join('\n')}`
   warn(note)
   trace.appendHostRow('调度 · 并回副本', note)
-  return notesOfUnmerged(failed) + noteOfResults(results)
+  return notesOfUnmerged(failed) + notes
 }
 
 async function start(run: PlannerRun, workers: Workers): Promise<PlannerState> {

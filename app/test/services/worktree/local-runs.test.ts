@@ -1,3 +1,5 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import {
   existsSync,
   mkdirSync,
@@ -10,6 +12,7 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
+import { registerProcessHandle } from '../../../src/services/commands/process-handles.ts'
 import {
   enforceWorktreeCleanupPolicy,
   listManagedWorktreeRuns,
@@ -168,13 +171,22 @@ test('a clean-up archives on the role’s branch wherever the worker stands, and
   await workIn(root, 'r', 'A', 'git checkout -q --detach; echo 1 > a.txt; git commit -qam own; echo 2 > b.txt')
   await workIn(root, 'r', 'B', 'git init -q inner; cd inner; echo 3 > file; git add .; git commit -qm inner')
   await workIn(root, 'r', 'C')
+  await workIn(root, 'r', 'D')
+  const cwd = join(root, '.zolvar/worktrees/r/D')
+  const training = spawn('sleep', ['300'], { cwd })
+  registerProcessHandle({ child: training, cwd })
   expect(await cleanupRunWorktrees(root, 'r', { deleteBranches: true })).toMatchObject({
     ok: false,
-    error: '有 1 个 worktree 未被清理',
+    error: '有 2 个 worktree 未被清理',
     removed: ['A', 'C'],
     archived: [{ roleId: 'A', branch: 'zolvar/agent-r-A' }],
-    blocked: [{ roleId: 'B', error: expect.stringMatching(/^归档失败，已保留: .*inner/) }],
+    blocked: [
+      { roleId: 'B', error: expect.stringMatching(/^归档失败，已保留: .*inner/) },
+      { roleId: 'D', error: '副本里还有程序在运行，已保留' },
+    ],
   })
+  training.kill()
+  await once(training, 'exit')
   expect(git('log', '--format=%an %s', 'main..zolvar/agent-r-A')).toBe(
     'Zolvar Agent zolvar(agent): run r / A 产出快照\nt own',
   )
@@ -184,7 +196,7 @@ test('a clean-up archives on the role’s branch wherever the worker stands, and
   expect((await cleanupRunWorktrees(root, 'r', { archive: false })).blocked).toMatchObject([{ pending: ['inner/'] }])
   const discard = { archive: false, allowDiscardUncommitted: true, deleteBranches: true }
   expect((await cleanupRunWorktrees(root, 'r', discard)).ok).toBe(true)
-  expect(git('branch', '--format=%(refname:short)')).toBe('main\nzolvar/agent-r-A')
+  expect(git('branch', '--format=%(refname:short)')).toBe('main\nzolvar/agent-r-A\nzolvar/agent-r-D')
   expect(existsSync(join(root, '.zolvar/worktrees/r'))).toBe(false)
 })
 

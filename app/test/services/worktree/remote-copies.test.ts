@@ -1,6 +1,7 @@
+import { spawn } from 'node:child_process'
 import { chmodSync, chownSync, existsSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { ensureSessionWorktree, sessionKeysToKeep } from '../../../src/gateway/worktree/session-worktree.ts'
 import { remoteWorktreeKey, USED_NOTE } from '../../../src/services/worktree/layout.ts'
 import type { WorktreeHost } from '../../../src/services/worktree/remote/host-repo.ts'
@@ -178,14 +179,17 @@ test('what git ignores in a worker’s copy goes with the merge, and never with 
   await archiveRunWorktrees(host, { repoPath, runId: 'stopped' })
   expect(existsSync(join(stopped.path, 'results/3.csv'))).toBe(true)
 
-  const { results } = await mergeRunWorktrees(host, { ...run, sessionWtPath: wtPath })
-  expect(results).toEqual([
-    { folder: wtPath, paths: ['-train.log', 'results/'] },
-    { folder: wtPath, paths: ['results/'] },
-    { folder: path, paths: ['-train.log'] },
-  ])
+  // A training that goes on after the plan has ended.
+  const training = await role('r', 'C')
+  const job = spawn('sleep', ['300'], { cwd: training.path })
+  onTestFinished(() => void job.kill())
+
+  const { results, inUse } = await mergeRunWorktrees(host, { ...run, sessionWtPath: wtPath })
+  expect([inUse, existsSync(training.path)]).toEqual([[training.path], true])
+  const [inSession, inWorkers] = [`${wtPath}/results/`, `${path}/-train.log`]
+  expect(results.sort()).toEqual([`${wtPath}/-train.log`, inSession, inSession, inWorkers].sort())
   expect(runScript(wtPath, 'cat results/*/* ./-train.log; ls')).toBe('1\n2\nA\n-train.log\na.txt\nb.txt\nresults\n')
-  expect(runScript(path, 'cat ./-train.log; cd ..; ls')).toBe('B\nB\n')
+  expect(runScript(path, 'cat ./-train.log; cd ..; ls')).toBe('B\nB\nC\n')
 })
 
 test('a project map that an earlier version has left in a copy is not in the way of an apply', async () => {

@@ -2,9 +2,10 @@
 import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
+import { listProcessHandles } from '../../commands/process-handles.ts'
 import { archiveCopy, snapshotMessage } from '../agent-copy.ts'
 import type { Copy } from '../copy-script.ts'
-import { AGENT_BRANCH_PREFIX, branchOf, idProblem } from '../layout.ts'
+import { AGENT_BRANCH_PREFIX, branchOf, type CopyId, idProblem, locateCopy } from '../layout.ts'
 import { inRepoQueue, isGitRepo, isRunRoot, listRoleIds, repoAt, runRootOf } from './run-folders.ts'
 import { copyAt, listWorktrees, NOT_A_REPOSITORY, removeRoleCopy } from './run-worktrees.ts'
 
@@ -38,9 +39,18 @@ export const noCleanup = (error?: string): RunCleanup => ({
   blocked: [],
 })
 
+/** A training that a worker has left running writes on for hours after its plan has ended. */
+const isInUse = ({ runId, roleId }: CopyId) =>
+  listProcessHandles().processes.some(({ cwd }) => {
+    const place = locateCopy(cwd)
+    return place?.runId === runId && place.roleId === roleId
+  })
+
 async function cleanUpRole(copy: Copy, options: CleanupOptions, report: RunCleanup) {
   const { archive = true, allowDiscardUncommitted, deleteBranches } = options
   const { roleId } = copy
+  if (!allowDiscardUncommitted && isInUse(copy))
+    return report.blocked.push({ roleId, error: '副本里还有程序在运行，已保留' })
   let sha: string | undefined
   try {
     if (archive) sha = (await archiveCopy(copy, snapshotMessage(copy)))?.sha

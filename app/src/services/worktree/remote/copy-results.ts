@@ -1,5 +1,5 @@
-// What commands have left in a copy on a host where git ignores it: trained weights, data or a database. No branch holds
-// them, and no build brings them back.
+// What commands have left in a copy on a host: programs that still run, and trained weights, data or a database, which git
+// ignores. No branch holds those, and no build brings them back.
 import { posix } from 'node:path'
 import { AGENT_METADATA_DIR } from '../../../foundation/workspace/own-folder.ts'
 import { ARTIFACT_SKIP_DIRS } from '../../files/artifact-scan.ts'
@@ -30,6 +30,22 @@ export const holdsResults = (host: WorktreeHost, copyPath: string): Promise<bool
     () => true,
   )
 
+/*
+ * A training that a worker has left running writes on for hours after its plan has ended. Git's own short commands don't
+ * count. Where there is no `/proc`, nobody can tell.
+ */
+const IS_IN_USE = `
+  [ $state != missing ] || exit 0
+  place=$(cd "$wt" && pwd -P)
+  ls -l /proc/[0-9]*/cwd 2> /dev/null | sed -n 's|.* /proc/\\([0-9]*\\)/cwd -> |\\1 |p' > "$folder/places"
+  while read -r process dir; do
+    case $dir/ in "$place"/*) ;; *) continue ;; esac
+    [ "$(cat "/proc/$process/comm" 2> /dev/null || echo git)" = git ] || answer yes
+  done < "$folder/places"`
+
+/** Whether a program works in the copy, which a removal would take away under it. */
+export const isInUse = async (copy: Copy) => (await askCopy(copy, IS_IN_USE, [], timeLimitOf(copy))).length > 0
+
 // A folder that is new there moves as one, whatever it holds.
 const MOVE = `
   [ $state = live ] || fail '副本不是 git 工作树'
@@ -53,19 +69,11 @@ const MOVE = `
     if [ -e "./$path" ] || [ -h "./$path" ]; then say "$path"; fi
   done`
 
-/** Into another copy, where nothing is overwritten. Answers where the results lie now. */
-export async function moveResults(
-  host: WorktreeHost,
-  copy: Copy,
-  target: string,
-): Promise<{ folder: string; paths: string[] }[]> {
+/** Into another copy, where nothing is overwritten. Answers where each of them lies now. */
+export async function moveResults(host: WorktreeHost, copy: Copy, target: string): Promise<string[]> {
   const folder = posix.join(copy.repo.root, copyFolderOf(copy))
   const paths = await listResults(host, folder)
   if (!paths.length) return []
   const left = await askCopy(copy, MOVE, [target, ...paths], timeLimitOf(copy)).catch(() => paths)
-  const moved = paths.filter((path) => !left.includes(path))
-  return [
-    { folder: target, paths: moved },
-    { folder, paths: left },
-  ].filter((place) => place.paths.length)
+  return paths.map((path) => posix.join(left.includes(path) ? folder : target, path))
 }

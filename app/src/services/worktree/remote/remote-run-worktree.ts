@@ -6,7 +6,7 @@ import { archiveCopy, pendingRefusal, removeCopy, resetCopy } from '../agent-cop
 import { askCopy, type Copy } from '../copy-script.ts'
 import { branchOf, idProblem, isSessionKey, runFolderOf } from '../layout.ts'
 import { listRunChanges, previewOf, type RunPreview, refusedPreview } from '../run-changes.ts'
-import { holdsResults, moveResults } from './copy-results.ts'
+import { holdsResults, isInUse, moveResults } from './copy-results.ts'
 import {
   ensureHostCopy,
   hostCopyAt,
@@ -90,13 +90,14 @@ async function removeRunWorktree(copy: Copy, { deleteBranch }: { deleteBranch: b
   }
 }
 
-/** The branch stays. So does a copy that can't be archived, or that holds results which are nowhere else. */
+/** The branch stays. So does a copy that can't be archived, in which a program runs, or with results that are nowhere else. */
 async function archiveAndRemove(host: WorktreeHost, copy: Copy, why: string): Promise<Outcome> {
   try {
     await archiveCopy(copy, `${planMessage(copy)}（${why}）`)
   } catch (error) {
     return failure(withDetail('副本内提交失败（归档失败，已保留副本）', messageOf(error)))
   }
+  if (await isInUse(copy).catch(() => true)) return failure('副本里还有程序在运行，已保留')
   if (await holdsResults(host, hostCopyPath(copy.repo.root, copy))) return failure('副本里有 git 忽略的结果，已保留')
   return removeRunWorktree(copy, { deleteBranch: false })
 }
@@ -159,7 +160,8 @@ export interface UnmergedRole {
 
 /**
  * At the end of a run. A role that is merged goes with its branch, unless the run will go on; any other stays for a
- * person to look at. `results` tells where the files lie that git ignores.
+ * person to look at. `results` tells where the files lie that git ignores,
+ * `inUse` in which copies a program still runs.
  */
 export async function mergeRunWorktrees(
   host: WorktreeHost,
@@ -167,7 +169,8 @@ export async function mergeRunWorktrees(
 ) {
   const merged: { roleId: string; merged: boolean }[] = []
   const failed: UnmergedRole[] = []
-  const results: { folder: string; paths: string[] }[] = []
+  const results: string[] = []
+  const inUse: string[] = []
   for (const copy of await listRunCopies(host, run)) {
     const { roleId } = copy
     const outcome = await mergeRunWorktreeInto(host, copy, run.sessionWtPath).catch(
@@ -176,6 +179,10 @@ export async function mergeRunWorktrees(
     if (outcome.ok) {
       merged.push({ roleId, merged: outcome.merged })
       if (run.willGoOn) continue
+      if (await isInUse(copy).catch(() => true)) {
+        inUse.push(hostCopyPath(run.repoPath, copy))
+        continue
+      }
       results.push(...(await moveResults(host, copy, run.sessionWtPath).catch(() => [])))
       if (!(await holdsResults(host, hostCopyPath(run.repoPath, copy))))
         await removeRunWorktree(copy, { deleteBranch: true })
@@ -190,7 +197,7 @@ export async function mergeRunWorktrees(
       })
     }
   }
-  return { ok: !failed.length, merged, failed, results }
+  return { ok: !failed.length, merged, failed, results, inUse }
 }
 
 export interface RunPrune {
