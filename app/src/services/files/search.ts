@@ -192,8 +192,8 @@ export async function grepWorkspace(
   ]
   let probe: Promise<OversizeSkipped | null> | undefined
   const documents: string[] = []
-  const asked = !type && (matchesEveryPath(glob) || glob.startsWith('!') ? /^/ : globToRegExp(glob))
-  const addDocument = (file: string) => asked && DOCUMENT.test(file) && asked.test(file) && documents.push(file)
+  const asked = type ? null : matchesEveryPath(glob) || glob.startsWith('!') ? /^/ : globToRegExp(glob)
+  const addDocument = (file: string) => asked?.test(file) && documents.push(file)
   const probeOnce = () => (probe ??= probeOversizeFiles(base, searchPath, addDocument).catch(() => null)) // only a hint
   const runRg = (found: MatchReader, encoding: string[], onQuiet?: () => unknown) =>
     spawnRg([...encoding, ...args], base, {
@@ -704,13 +704,13 @@ async function withOversizeHint(answer: GrepResult, probe: () => Promise<Oversiz
   return { ...answer, oversizeSkipped, note }
 }
 
-/** Packed, so that no search can read their text. */
-const DOCUMENT = /\.(?:docx?|xlsx?|pptx?|pdf)$/i
+/** Packed or encoded, so that no search can read their text. */
+const DOCUMENT = /\.(?:docx?|xlsx?|pptx?|pdf|od[tsp]|rtf|pages|numbers|epub|eml|msg)$/i
 
 function withDocumentsHint(answer: GrepResult, documents: readonly string[]): GrepResult {
   if (!documents.length || !isWithoutHit(answer)) return answer
   const note =
-    `搜索范围内有 ${documents.length} 个 Word、Excel、PPT 或 PDF 文件（如 ${documents.slice(0, 3).join('、')}），` +
+    `搜索范围内有 ${documents.length} 个 Word、Excel、PPT、PDF、邮件一类的文件（如 ${documents.slice(0, 3).join('、')}），` +
     'grep 读不到其中的文字，0 命中不等于里面没有；要查它们，用 host_exec 运行脚本提取文字。'
   return withNote(answer, note)
 }
@@ -760,13 +760,12 @@ function withQuotesHint(answer: GrepAnswer, files: readonly string[]): GrepAnswe
   return withNote(answer, note)
 }
 
-/** What the search leaves out as binary is handed to `addBinary`. */
 async function probeOversizeFiles(
   root: string,
   searchPath: string,
-  addBinary: (file: string) => unknown,
+  addDocument: (file: string) => unknown,
 ): Promise<OversizeSkipped> {
-  if (shouldSkipFile(searchPath)) addBinary(toRelative(searchPath, root))
+  if (DOCUMENT.test(searchPath)) addDocument(toRelative(searchPath, root))
   const files: string[] = []
   let scanned = 0
   let truncated = false
@@ -786,8 +785,8 @@ async function probeOversizeFiles(
           break
         }
         scanned++
-        if (shouldSkipFile(entry.name)) addBinary(toRelative(full, root))
-        else files.push(full)
+        if (DOCUMENT.test(entry.name)) addDocument(toRelative(full, root))
+        if (!shouldSkipFile(entry.name)) files.push(full)
       }
     }
   }
