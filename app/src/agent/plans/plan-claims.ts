@@ -8,6 +8,7 @@ import { listOf } from '../../foundation/base/unknown-value.ts'
 import type { PlanRecord } from './plan-record.ts'
 import { planLockPath } from './plans-file.ts'
 import { nextRun, toWallClock } from './recurrence.ts'
+import { parseRruleParts } from './rule-text.ts'
 
 /** More than the hour by which clocks are set back, for a plan of every minute. */
 const OCCURRENCES_KEPT = 200
@@ -20,21 +21,23 @@ export function createPlanClaims(userData: string) {
   const occurrencesPath = (planId: string) => planLockPath(userData, `fired-${fileNameOf(planId)}.json`)
   const occurrencesOf = (planId: string) => listOf(readJsonFile(occurrencesPath(planId)))
 
+  /**
+   * For whoever holds the plan; false for an occurrence that has had its run. They are listed one by one: with only the
+   * newest, a clock that was once far ahead would silence the plan until then.
+   */
+  function takeOccurrence(planId: string, at: number): boolean {
+    const fired = occurrencesOf(planId)
+    const occurrence = toWallClock(at)
+    if (fired.includes(occurrence)) return false
+    atomicWriteFileSync(occurrencesPath(planId), JSON.stringify([...fired, occurrence].slice(-OCCURRENCES_KEPT)))
+    return true
+  }
+
   return {
     /** The sole right to run the plan, until it is released or this process ends. Null while it runs anywhere. */
     hold: (planId: string) => tryFileLock(planLockPath(userData, `run-${fileNameOf(planId)}`)),
 
-    /**
-     * For whoever holds the plan; false for an occurrence that has had its run. They are listed one by one: with only the
-     * newest, a clock that was once far ahead would silence the plan until then.
-     */
-    takeOccurrence(planId: string, at: number): boolean {
-      const fired = occurrencesOf(planId)
-      const occurrence = toWallClock(at)
-      if (fired.includes(occurrence)) return false
-      atomicWriteFileSync(occurrencesPath(planId), JSON.stringify([...fired, occurrence].slice(-OCCURRENCES_KEPT)))
-      return true
-    },
+    takeOccurrence,
 
     /**
      * A time that came while no program ran, and that somebody may rely on: the last of a plan, or one that does not come
@@ -53,6 +56,21 @@ export function createPlanClaims(userData: string) {
         for (; next <= startedAt; next = nextRun(plan, next)!) at = next
       }
       return occurrencesOf(id).includes(toWallClock(at)) ? null : at
+    },
+
+    /**
+     * As above, of one that comes again within a day; true once for each. A rule of hours or minutes names no time that
+     * anybody waits for.
+     */
+    takeMissedDay(plan: PlanRecord, startedAt: number, changedAt: number): boolean {
+      const { id, trigger, rrule, onceAt, createdAt, lastRunAt } = plan
+      const isOften = /^(?:HOUR|MINUTE|SECOND)LY$/.test(parseRruleParts(rrule).FREQ ?? '')
+      if (trigger !== 'schedule' || onceAt || isOften) return false
+      const since = Math.max(Date.parse(lastRunAt ?? createdAt), changedAt, startedAt - DAILY_MS)
+      let isNew = false
+      for (let at = nextRun(plan, since); at !== null && at <= startedAt; at = nextRun(plan, at))
+        isNew = takeOccurrence(id, at) || isNew
+      return isNew
     },
   }
 }

@@ -23,6 +23,8 @@ export interface PlanListeners {
   /** Once for every run, however it ended, when its result is stored. */
   onFinished?(plan: PlanRecord, result: PlanRunResult): void
   onHeldUp?(plan: PlanRecord): void
+  /** Of every day, while no program ran: the user may believe that they did. Each is on its way again. */
+  onMissedDays?(plans: PlanRecord[]): void
   onDamage?(message: string): void
 }
 
@@ -72,6 +74,18 @@ export function bootPlansRuntime(services: Services, listeners: PlanListeners = 
     } finally {
       release()
     }
+  }
+
+  /** In one word for all, and in no conversation: a nightly one may be missed each night. */
+  function tellMissedDays() {
+    const missed = plansStore.list().filter((plan) => {
+      const release = plan.runState ? null : claims.hold(plan.id)
+      const isTold = !release || claims.missedTime(plan, startedAt, changedAt) !== null
+      const isMissed = !isTold && claims.takeMissedDay(plan, startedAt, changedAt)
+      release?.()
+      return isMissed
+    })
+    if (missed.length) listeners.onMissedDays?.(missed)
   }
 
   async function recoverInterruptedRuns(retriesLeft = RECOVERY_RETRIES) {
@@ -144,6 +158,7 @@ export function bootPlansRuntime(services: Services, listeners: PlanListeners = 
   }
   services.toolServices.plans = runtime
   reload()
+  Promise.try(tellMissedDays).catch((error) => log.warn(`错过的计划未能告知: ${messageOf(error)}`))
   void recoverInterruptedRuns()
   return runtime
 }

@@ -1,8 +1,9 @@
 // What becomes of a reminder whose time comes while the program is closed.
 import { readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import type { PlanRecord } from '../../../src/agent/plans/plan-record.ts'
+import { bootPlansRuntime } from '../../../src/entrances/plans/runtime.ts'
 import { bootHeadless } from '../../../src/headless/boot.ts'
 import { createLogger } from '../../../src/headless/log.ts'
 import { withoutPeers } from '../../fixtures/desktop/without-peers.ts'
@@ -13,8 +14,13 @@ test('the next start tells once of a time that passed without the program, and d
   tempHome()
   const userData = tempDir()
   withoutPeers(userData)
-  const start = () =>
-    bootHeadless({ userData, workspace: tempDir(), log: createLogger({ level: 'error' }), plans: true })
+  const missedDays: string[] = []
+  async function start() {
+    const boot = await bootHeadless({ userData, workspace: tempDir(), log: createLogger({ level: 'error' }) })
+    const plans = bootPlansRuntime(boot, { onMissedDays: (missed) => missedDays.push(...missed.map(({ id }) => id)) })
+    onTestFinished(plans.stop)
+    return boot
+  }
   const path = join(userData, 'plans.json')
   const stored = (): PlanRecord[] => JSON.parse(readFileSync(path, 'utf8')).plans
   const hoursAgo = (hours: number) => new Date(Date.now() - hours * 3_600_000).toISOString()
@@ -25,16 +31,17 @@ test('the next start tells once of a time that passed without the program, and d
     { ...rule, id: 'counted', rrule: 'FREQ=DAILY;COUNT=2' },
     { ...rule, id: 'weekly', rrule: 'FREQ=WEEKLY', dtstart: hoursAgo(1) },
     { ...rule, id: 'moved-here-later', rrule: 'FREQ=WEEKLY', dtstart: hoursAgo(3) },
-    { ...rule, id: 'daily', rrule: 'FREQ=DAILY' },
+    { ...rule, id: 'daily', rrule: 'FREQ=DAILY', dtstart: hoursAgo(1) },
+    { ...rule, id: 'hourly', rrule: 'FREQ=HOURLY' },
     { ...rule, id: 'never', rrule: 'every day' },
     { ...base, id: 'ran', lastRunOk: false, lastRunAt: '2026-01-02T09:05:00Z' },
     { ...base, id: 'off', enabled: false },
     { ...base, id: 'never-meant', createdAt: '2026-01-03T00:00:00Z' },
   ]
   writeFileSync(path, JSON.stringify({ version: 1, plans }))
-  utimesSync(path, new Date(), new Date(hoursAgo(2)))
 
   for (let starts = 0; starts < 2; starts++) {
+    utimesSync(path, new Date(), new Date(hoursAgo(2)))
     const { gateway, stop } = await start()
     const told = { lastRunOk: false, lastRunSummary: expect.stringContaining('到点时程序没有运行') }
     await until(() => stored().slice(0, 3)).toMatchObject([told, told, told])
@@ -47,5 +54,6 @@ test('the next start tells once of a time that passed without the program, and d
     expect(await gateway.invokeRpc('memory.sessions_list', {})).toHaveLength(3)
     await stop()
   }
+  expect(missedDays, 'named in a notice, once').toEqual(['daily'])
   expect(stored().slice(3)).toMatchObject(plans.slice(3).map(({ lastRunAt = null }) => ({ lastRunAt })))
 })
