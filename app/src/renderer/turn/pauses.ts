@@ -8,7 +8,7 @@ import { finalizeAssistantBubble } from '../chat/live-run.ts'
 import { bridge } from '../core/bridge.ts'
 import { canMutateViewMessages } from '../sessions/chat-state.ts'
 import { t } from '../ui/i18n.ts'
-import { showAgentToast } from '../ui/toast.ts'
+import { replyPreviewText, showAgentToast } from '../ui/toast.ts'
 import {
   BUDGET_PAUSE_END,
   clearAgentContinueState,
@@ -22,7 +22,7 @@ import { hasRealThinking } from './prepare/checklist.ts'
 import { normalizeStoppedTrace, persistEndedTurn, persistNetworkPausedTurn, withAccount } from './records/ended-turn.ts'
 import { closeTraceCheckpoints } from './records/trace-checkpoint.ts'
 import { releaseTurn } from './reserve-turn.ts'
-import { liveRunOf, STOPPED_REPLY } from './turn-failure.ts'
+import { liveRunOf, STOPPED_REPLY, tellWhoIsAway } from './turn-failure.ts'
 import type {
   AgentContinueState,
   AgentRunFrame,
@@ -57,6 +57,7 @@ export async function pauseAgentForToolLimit(
   const limitInfo = { toolCallsUsed, maxToolCalls, maxRounds }
   if (result.planRun) await offerToResume(turn, result.planRun.runId, { ...result, content })
   else offerToContinue({ turn, fc, partialResult: { ...result, content }, reason: 'tool_limit', limitInfo })
+  tellWhoIsAway(sessionId, 'turn_paused', replyPreviewText(note))
   turn.notifyAgentServiceDone({ status: 'awaiting_user', runId, summary: note, trace })
   turn.agentServiceRequestId = '' // the task has ended: what goes on is the user's own, and is stopped as such
 }
@@ -77,6 +78,7 @@ export async function pauseAgentForNetworkDisconnect(
   closeTraceCheckpoints(turn) // a late one would be without the text
   await persistNetworkPausedTurn(turn, partialResult)
   showAgentToast(t(title), t('turn_how_to_continue'), { variant: 'warn' })
+  tellWhoIsAway(turn.runSessionId, 'turn_paused', t(title))
   offerToContinue({ turn, fc, partialResult, reason: 'network' })
   // A phone that only watches would take the turn for running, and send nothing.
   if (turn.agentServiceRequestId) tellPausedTask(turn, partialResult)

@@ -6,8 +6,10 @@ import type { TraceEntry } from '../../foundation/messages/run-events.ts'
 import { finalizeAssistantBubble } from '../chat/live-run.ts'
 import { pauseComposerQueueAfterUserStop } from '../composer/queue/queue-flush.ts'
 import type { SessionActiveRun } from '../sessions/chat-state.ts'
-import { sessionActiveRuns } from '../sessions/chat-state.ts'
+import { currentSessionId, sessionActiveRuns } from '../sessions/chat-state.ts'
 import { syncComposerForActiveSession } from '../sessions/composer-sync.ts'
+import { type LabelKey, t } from '../ui/i18n.ts'
+import { replyPreviewText, showTrayBalloon } from '../ui/toast.ts'
 import { formatAgentApiError } from './loop/model-errors.ts'
 import { isUserAbortError } from './loop/user-abort.ts'
 import { finishAgentPrepPhase, hasRealThinking } from './prepare/checklist.ts'
@@ -23,6 +25,11 @@ export const FAILED_REPLY_START = '调用失败：'
 export function liveRunOf({ runSessionId, agentRunId }: SendTurnState): SessionActiveRun | undefined {
   const live = sessionActiveRuns.get(runSessionId)
   return live?.runId === agentRunId ? live : undefined
+}
+
+/** Whoever does something else meanwhile waits for the notice that the task is done. */
+export function tellWhoIsAway(sessionId: string, title: LabelKey, body: string): void {
+  if (sessionId !== currentSessionId || !document.hasFocus()) void showTrayBalloon(t(title), body, 'warn')
 }
 
 export async function handleSendAgentError(turn: SendTurnState, error: unknown): Promise<void> {
@@ -50,6 +57,7 @@ export async function handleSendAgentError(turn: SendTurnState, error: unknown):
     error: !stopped && !answer,
     ownerRunId,
   })
+  if (!stopped && !answer) tellWhoIsAway(sessionId, 'turn_failed', replyPreviewText(formatAgentApiError(error)))
   const stored = persistEndedTurn(turn, answer ? 'completed' : stopped ? 'stopped' : 'failed', content, trace)
   if (stopped) syncComposerForActiveSession()
   await Promise.all([stored, finalizeUndoForUserTurn(turn)])

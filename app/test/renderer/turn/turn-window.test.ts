@@ -351,16 +351,17 @@ test('a question too long to be sent whole is told, a history beyond the budget 
   )
 })
 
-test('a turn that ends while another session is in view stays out of that one', async () => {
-  const slow = Promise.withResolvers<void>()
+test('a turn that ends while another session is in view stays out of that one, but its failure is told', async () => {
+  const [slow, late] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
   const { page, model } = await startDesktop([
     { text: 'For the first.', holdEnd: slow.promise },
     { text: 'For the second.' },
+    { status: 402, holdStart: late.promise, body: { error: { message: 'no money left' } } },
   ])
   const first = await viewedSession(page)
   await send(page, 'slow one')
   await model.received(1)
-  await newChat(page)
+  const second = await newChat(page)
   await send(page, 'quick one')
   await answered(page, 'For the second.')
   expect(textOfRequest(await model.received(2))).not.toContain('slow one')
@@ -370,6 +371,12 @@ test('a turn that ends while another session is in view stays out of that one', 
   expect(await answers(page)).toEqual(['For the second.'])
   await view(page, first)
   await until(() => answers(page)).toEqual(['For the first.'])
+
+  await send(page, 'in vain')
+  await model.received(3)
+  await view(page, second)
+  late.resolve()
+  await page.locator('.agent-toast', { hasText: '任务中断：出错了' }).getByText('no money left').waitFor()
 })
 
 test('tasks of the agent service run in the window, each when its session is free, and hear of their stop and end', async () => {
