@@ -5,30 +5,32 @@ import { isRecord } from '../../foundation/base/unknown-value.ts'
 
 const SESSIONS_KEPT = 200
 /** Of one conversation. */
-const PATHS_STORED = 200
+const PATHS_KEPT = 1000
 
-interface SeenParts {
-  /** A later run no longer has before it what an earlier one has read, but maybe an answer that was made from it. */
+interface SeenPart {
+  /** A later run no longer has before it what this one has read, but maybe an answer that was made from it. */
   runId: string
-  /** By path: the bytes seen from the start on, without a gap. Infinity: nothing is left to see. */
-  seenTo: Map<string, number>
+  /** The bytes seen from the start on, without a gap. Infinity: nothing is left to see. */
+  to: number
 }
 
-const sessions = new Map<string, SeenParts>()
+/** By conversation and path. Several runs of one may be at work at a time, such as the workers of a plan. */
+const sessions = new Map<string, Map<string, SeenPart>>()
 
 export const pathsSeenInPart = (sessionId: string): string[] =>
-  [...(sessions.get(sessionId)?.seenTo ?? [])]
-    .filter(([, seen]) => seen !== Number.POSITIVE_INFINITY)
-    .map(([path]) => path)
-    .slice(-PATHS_STORED)
+  [...(sessions.get(sessionId) ?? [])].filter(([, { to }]) => to !== Number.POSITIVE_INFINITY).map(([path]) => path)
 
-/** Begins to count anew. */
-export function noteSeenInPart(sessionId: string, runId: string, paths: readonly string[]): SeenParts {
-  const parts = { runId, seenTo: new Map(paths.map((path) => [path, 0])) }
+function partsOf(sessionId: string) {
+  const parts = sessions.get(sessionId) ?? new Map<string, SeenPart>()
   sessions.delete(sessionId)
   sessions.set(sessionId, parts)
   if (sessions.size > SESSIONS_KEPT) sessions.delete(sessions.keys().next().value!)
   return parts
+}
+
+/** In an earlier start of the program. */
+export function noteSeenInPart(sessionId: string, paths: readonly string[]) {
+  for (const path of paths) partsOf(sessionId).set(path, { runId: '', to: 0 })
 }
 
 /** `result` is a tool's as the model gets it. Only one of a text file that was read counts. */
@@ -37,22 +39,24 @@ export function noteShownToAgent(sessionId: string, runId: string, result: unkno
   const { path, data, encoding, offset, size, nextOffset } = result
   if (typeof path !== 'string' || typeof data !== 'string' || encoding !== 'utf8') return
   if (typeof offset !== 'number' || typeof size !== 'number') return
-  let parts = sessions.get(sessionId)
-  if (parts?.runId !== runId) parts = noteSeenInPart(sessionId, runId, pathsSeenInPart(sessionId))
+  const parts = partsOf(sessionId)
+  const earlier = parts.get(path)
   const end = typeof nextOffset === 'number' ? nextOffset : offset + Buffer.byteLength(data)
-  const before = parts.seenTo.get(path) ?? 0
+  const before = earlier?.runId === runId ? earlier.to : 0
   const seen = offset <= before ? Math.max(before, end) : before
-  parts.seenTo.set(path, seen >= size ? Number.POSITIVE_INFINITY : seen)
+  parts.delete(path)
+  parts.set(path, { runId, to: seen >= size ? Number.POSITIVE_INFINITY : seen })
+  if (parts.size > PATHS_KEPT) parts.delete(parts.keys().next().value!)
 }
 
 /** Refuses once: whoever writes again after that knows what he does. */
 export function assertSeenToItsEnd(sessionId: string, path: string) {
-  const seenTo = sessions.get(sessionId)?.seenTo
-  const seen = seenTo?.get(path) ?? Number.POSITIVE_INFINITY
-  if (seen === Number.POSITIVE_INFINITY) return
-  seenTo!.set(path, Number.POSITIVE_INFINITY)
+  const part = sessions.get(sessionId)?.get(path)
+  if (!part || part.to === Number.POSITIVE_INFINITY) return
+  const seen = part.to
+  part.to = Number.POSITIVE_INFINITY
   throw codedError('FILE_SEEN_IN_PART', `这个文件你只读了一部分，整篇写入会丢掉没读到的内容，所以没有覆盖：${path}`, {
     retryable: false,
-    suggestedFix: `用 fs_read_file 从 offset=${seen} 读到末尾再写，或用 fs_edit 只改要改的地方；确实要整篇换掉，就再写一次`,
+    suggestedFix: `用 fs_read_file 从 offset=${seen} 读到末尾再写（前面的内容已不在对话里，就从头读），或用 fs_edit 只改要改的地方；确实要整篇换掉，就再写一次`,
   })
 }

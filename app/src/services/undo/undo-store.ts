@@ -101,7 +101,7 @@ export function createTurnUndoStore(userDataPath: string) {
     const session = stored as Partial<StoredSession>
     if (Array.isArray(session.statesKnown))
       for (const [fileKey, state] of session.statesKnown) noteStateKnown(id, fileKey, state)
-    if (Array.isArray(session.seenInPart)) noteSeenInPart(id, '', session.seenInPart)
+    if (Array.isArray(session.seenInPart)) noteSeenInPart(id, session.seenInPart)
     const blobs = new Map<string, string | null>()
     return deserializeSessionState(session, id, (ref) => {
       let text = blobs.get(ref)

@@ -305,7 +305,11 @@ test.each(places)('a file that the agent has read in part is not replaced by tha
   expect(await write('knowingly')).toMatchObject({ ok: true })
 
   put('ch7.md', chapter)
-  for (let at: number | undefined = 0; at !== undefined; ) at = await readOn('second', at)
+  for (let at: number | undefined = 0; at !== undefined; ) {
+    at = await readOn('second', at)
+    // Another worker of the same plan reads its own chapter meanwhile.
+    noteShownToAgent('', 'beside', { path: '/ch8.md', data: 'half', encoding: 'utf8', offset: 0, size: 8 })
+  }
   await readOn('second', next!)
   expect(await write('all of it, revised')).toMatchObject({ ok: true })
 
