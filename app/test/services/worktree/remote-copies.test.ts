@@ -192,6 +192,21 @@ test('what git ignores in a worker’s copy goes with the merge, and never with 
   expect(runScript(path, 'cat ./-train.log; cd ..; ls')).toBe('B\nB\nC\n')
 })
 
+test('two computers that apply at once both get their work into the project', async () => {
+  const { host, repoPath, wtPath, git, apply } = await repoOn(shellHost().session, tempDir())
+  await ensureRemoteWorktree(host, { repoPath, sessionId: 'other' })
+  runScript(repoPath, hook('sleep 1'))
+  runScript(wtPath, 'echo mine > a.txt')
+  runScript(remoteWorktreePath(repoPath, 'other'), 'echo theirs > b.txt')
+  const other = applyRemoteWorktree(host, {
+    wtPath: remoteWorktreePath(repoPath, 'other'),
+    branch: remoteWorktreeBranch('other'),
+    message: 'other',
+  })
+  expect(await Promise.all([apply(), other])).toMatchObject([{ ok: true }, { ok: true }])
+  expect([runScript(repoPath, 'cat a.txt b.txt'), git('status', '--porcelain')]).toEqual(['mine\ntheirs\n', ''])
+})
+
 test('a project map that an earlier version has left in a copy is not in the way of an apply', async () => {
   const { host, repoPath, wtPath, git, apply } = await repoOn(shellHost().session, tempDir())
   const leaveMap = `mkdir -p .zolvar; echo map of $PWD > .zolvar/AGENTS.md; echo {} > .zolvar/agents-meta.json`

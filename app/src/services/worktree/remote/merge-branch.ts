@@ -60,11 +60,20 @@ const CLOSED = `
   }`
 
 /*
+ * Git does not keep two merges apart: the second one's files would stand over the first one's commit, and the next commit
+ * would take that work out again. Within this program they come one by one, but a host has several users and computers.
+ * The lock ends with the script; a hook or git's own upkeep must not hold it on. Where there is no `flock`, there is none.
+ */
+const ONE_AT_A_TIME = `
+  exec 9< "$(git rev-parse --absolute-git-dir)"
+  quietly flock -E 75 -w 90 9 || [ $? != 75 ] || answer busy`
+
+/*
  * Uncommitted work in the way is looked for first. Git would write over ignored files without a word, and it answers
  * the other cases by putting all changes away and back again, which a cut connection would leave half done.
  * Nothing is said before the end: with nobody to hear it, a word would end the script in the middle of the merge.
  */
-const MERGE = `${IS_BUSY} ${RIGHTS} ${CLOSED}
+const MERGE = `${IS_BUSY} ${RIGHTS} ${CLOSED} ${ONE_AT_A_TIME}
   tip=$(commit_of "refs/heads/$1") message=$2
   [ "$tip" ] || answer refused "分支不存在：$1"
   ! is_busy || answer busy
@@ -86,7 +95,7 @@ const MERGE = `${IS_BUSY} ${RIGHTS} ${CLOSED}
   rights > "$folder/rights"
   list_new
   if git -c merge.autoStash=false -c rerere.enabled=false -c commit.gpgSign=false \\
-    merge --no-ff --commit --no-squash -m "$message" "$tip" > "$folder/said" 2>&1 < /dev/null
+    merge --no-ff --commit --no-squash -m "$message" "$tip" > "$folder/said" 2>&1 < /dev/null 9<&-
   then give_rights_back; close_new "$5"; answer merged; fi
 
   : > "$folder/conflicts"
