@@ -1,6 +1,7 @@
 // Finds the part of a page that is its content, and gives its text.
 import { HTMLElement, type Node, parse, TextNode } from 'node-html-parser'
 import { clampCount } from '../../foundation/base/clamp.ts'
+import { raisedFigures } from '../../foundation/base/raised-figures.ts'
 import { oneLine } from '../../foundation/base/unknown-value.ts'
 import { collapseWhitespace } from './text.ts'
 
@@ -34,7 +35,6 @@ const CELL_TAGS = new Set(['td', 'th'])
 const CELL_CHARS = 60
 const MAX_SPAN = 50
 const STRUCK_TAGS = new Set(words('del s strike'))
-const SUPERSCRIPTS = '⁰¹²³⁴⁵⁶⁷⁸⁹'
 /** Without it, each value after the gap would stand in the column before its own. */
 const EMPTY_CELL = '—'
 
@@ -122,9 +122,7 @@ function rawTextOf(
   }
   function walk(node: Node, isCode: boolean, isRaised = false) {
     if (node instanceof TextNode && isCode) return add(codeText(node.text))
-    // Else the cents of a price or the number of a footnote would join the figure before.
-    if (node instanceof TextNode)
-      return add(isRaised ? node.text.replace(/\d/g, (digit) => SUPERSCRIPTS[Number(digit)]!) : node.text)
+    if (node instanceof TextNode) return add(isRaised ? raisedFigures(node.text) : node.text)
     if (!(node instanceof HTMLElement) || SILENT_TAGS.has(tagOf(node))) return
     const leave = visit?.(node, length)
     const isPre = tagOf(node) === 'pre'

@@ -106,6 +106,13 @@ describe('in a page', () => {
     expect(textRest).not.toContain('slice')
   })
 
+  test('the cents of a price do not join its figure', async () => {
+    await open(
+      `Since 1999: <p><b>Chair</b> <span>19<sup>99</sup></span> EUR, delivered today, 500<sup>2</sup> left</p>`,
+    )
+    expect((await snapshot()).textPreview).toBe('Since 1999:\n\nChair 19⁹⁹ EUR, delivered today, 500² left')
+  })
+
   test('what is ticked can be told from what is not', async () => {
     await open(`<label>Insurance<input type="checkbox" style="display: none" checked></label>
       <input type="checkbox" name="news"><input type="radio" name="post" checked><input name="city" checked>

@@ -1,4 +1,5 @@
 // What can be said of an element: its text and value, a short way to name it, and what covers it.
+import { raisedFigures } from '../../../foundation/base/raised-figures.ts'
 import { oneLine, textOf } from '../../../foundation/base/unknown-value.ts'
 import { ofDocument, ofElement } from './dom.page.ts'
 import { absoluteRect, framePlace, hasTag, isFrameElement } from './frames.page.ts'
@@ -49,7 +50,30 @@ const shadowTextsIn = (root: ParentNode): string[] =>
 
 export function bodyText(): string {
   const body = ofDocument(document, 'body')
-  return body ? propertyOf(body, 'innerText') : ''
+  return body ? withRaisedFigures(propertyOf(body, 'innerText'), body) : ''
+}
+
+/** More than a bare price, which may stand elsewhere as a year. */
+const TELLING_CHARS = 12
+
+function withRaisedFigures(text: string, root: Element): string {
+  const pieces: string[] = []
+  let done = 0
+  let block = 0
+  for (const raised of root.querySelectorAll('sup')) {
+    const [before = ''] = /\d$/.exec(raised.previousSibling?.textContent ?? '') ?? []
+    const figures = raised.textContent.trim()
+    let around = raised.parentElement
+    if (!before || !/^\d/.test(figures) || !around) continue
+    while (around.parentElement && around.textContent.trim().length < TELLING_CHARS) around = around.parentElement
+    const from = text.indexOf(propertyOf(around, 'innerText').trim(), block)
+    const at = text.indexOf(before + figures, Math.max(from, done)) + 1
+    if (from < 0 || !at) continue
+    block = from
+    pieces.push(text.slice(done, at), raisedFigures(figures))
+    done = at + figures.length
+  }
+  return pieces.join('') + text.slice(done)
 }
 
 export const pageText = () => [bodyText(), ...shadowTextsIn(document)].filter(Boolean).join('\n')
