@@ -123,6 +123,12 @@ describe('in a page', () => {
     })
   })
 
+  test('a list of choices and a long text say that they go on', async () => {
+    await open(`<select>${'<option>9:00'.repeat(33)}</select><textarea>${'a'.repeat(99)}</textarea>`)
+    const long = { value: expect.stringMatching(/^a{80}….*99/) }
+    expect((await snapshot()).elements).toMatchObject([{ options: { length: 30 }, moreOptions: 3 }, long])
+  })
+
   test('of several that read alike each tells where it stands', async () => {
     const row = (name: string, more = '') => `<tr><td>${name}<td><button>Edit</button>${more}</tr>`
     await open(`<table>${row('Ann', '<button>Delete</button>')}${row('Bob')}${row('Eve', '<button>Delete</button>')}</table>

@@ -61,7 +61,8 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     expect(await attempt('select_option', { selector: 'select', value: 'air', timeoutMs: 500 })).toMatchObject({
       ok: false,
     })
-    await call('type', { selector: '[name=count]', text: '2' })
+    const appended = { matched: true, value: '12', note: expect.stringContaining('clear=true') }
+    expect(await call('type', { selector: '[name=count]', text: '2' })).toMatchObject(appended)
     await call('click', { selector: '[name=gift]' }) // below the switch that its label draws
     await call('click', { selector: '[name=news]' })
     await call('type', { selector: '#mail', text: '\r\nthe plan\r\nBob' })

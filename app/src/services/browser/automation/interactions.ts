@@ -131,7 +131,8 @@ export async function typeText(call: PageCall, args: TypeArgs) {
   if (seen.ok && seen.refusal) throw codedError('TYPE_FAILED', seen.refusal)
   const before = asField(seen)
   const clear = args.clear === true || (before !== null && !takesTypedText(before))
-  const expected = before && !clear ? before.value + text : text
+  const start = before && !clear ? before.value : ''
+  const expected = start + text
   async function write() {
     if (!before && (await typeIntoEditor(call, target, text, clear))) return
     if (!clear) return append(call, target, text, before?.value === '')
@@ -146,7 +147,7 @@ export async function typeText(call: PageCall, args: TypeArgs) {
 
   if (!failure && (!before || !after || hasTaken(before, after, expected))) {
     call.record('type', action)
-    return { ok: true, filledVia: 'locator', ...target.place, ...takenAs(after, expected) }
+    return { ok: true, filledVia: 'locator', ...target.place, ...takenAs(after, expected, start) }
   }
   // Some of the keys may have arrived, so a field gets its whole value anew.
   const written = await attemptIn(target, buildTypePrepareScript(target.inFrame, expected, clear || after !== null))
@@ -156,7 +157,7 @@ export async function typeText(call: PageCall, args: TypeArgs) {
     throw codedError('TYPE_FAILED', reason || failure || '输入失败', { diagnostics })
   }
   call.record('type', action)
-  return { filledVia: 'js', ...written, ...(isSecret && { value: undefined }), ...takenAs(written, expected) }
+  return { filledVia: 'js', ...written, ...(isSecret && { value: undefined }), ...takenAs(written, expected, start) }
 }
 
 export async function selectOption(call: PageCall, args: SelectArgs) {

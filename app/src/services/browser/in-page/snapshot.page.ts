@@ -64,12 +64,20 @@ function labelOf(element: Element): string {
   return (named || propertyOf(element, 'innerText').trim().slice(0, 120) || shownValueOf(element)).trim()
 }
 
-const optionsOf = (select: HTMLSelectElement) =>
-  [...select.options].slice(0, 30).map((option) => ({
+const MAX_OPTIONS = 30
+const VALUE_LENGTH = 80
+
+/** What is cut says so: the last time that is listed would pass for the last one that can be had. */
+const optionsOf = (select: HTMLSelectElement) => ({
+  options: [...select.options].slice(0, MAX_OPTIONS).map((option) => ({
     value: option.value,
     label: optionLabelOf(option).slice(0, 80),
     selected: option.selected,
-  }))
+  })),
+  moreOptions: Math.max(0, select.options.length - MAX_OPTIONS) || undefined,
+})
+const shortened = (value: string) =>
+  value.length > VALUE_LENGTH ? `${value.slice(0, VALUE_LENGTH)}…（共 ${value.length} 字）` : value
 
 function rowOf(element: Element, ref: string, framePath: string, mode: SnapshotMode): SnapshotElement {
   const { coveredBy } = occlusionOf(element)
@@ -80,10 +88,10 @@ function rowOf(element: Element, ref: string, framePath: string, mode: SnapshotM
     type: propertyOf(element, 'type'),
     name: labelOf(element),
     href: propertyOf(element, 'href'),
-    value: shownValueOf(element).slice(0, 80),
+    value: shortened(shownValueOf(element)),
     checked: tickOf(element),
     frame: framePath === 'main' ? 'main' : 'iframe',
-    ...(hasTag(element, 'select') && { options: optionsOf(element) }),
+    ...(hasTag(element, 'select') && optionsOf(element)),
     framePath,
     ...(mode !== 'interactive' && {
       selector: selectorHint(element),

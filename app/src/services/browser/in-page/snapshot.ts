@@ -31,6 +31,7 @@ export interface SnapshotElement {
   near?: string
   frame: 'main' | 'iframe'
   options?: { value: string; label: string; selected: boolean }[]
+  moreOptions?: number
   framePath: string
   selector?: string
   clickable?: true

@@ -157,7 +157,7 @@ export async function typeText(call: ViewCall, args: TypeArgs) {
   }
   call.recordTimeline('type', { ...entry, frame: framePath })
   // An editor keeps its text elsewhere, where it can't be read back.
-  const taken = focus === 'editor' ? {} : takenAs(after, expected)
+  const taken = focus === 'editor' ? {} : takenAs(after, expected, clear ? '' : before.value)
   return { ok: true, tag, type, ...taken, filledVia: isTrusted ? 'trusted' : 'js', framePath }
 }
 
