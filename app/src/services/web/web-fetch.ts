@@ -13,7 +13,13 @@ export interface WebFetchOptions extends RequestOptions {
   skipCache?: boolean
 }
 
-export type FetchedPage = Omit<WebResponse, 'body'> & PageText & { cached: boolean; truncated: boolean; length: number }
+export type FetchedPage = Omit<WebResponse, 'body'> &
+  PageText & { cached: boolean; truncated: boolean; length: number; note?: string }
+
+/** Of a page that scripts draw there is hardly more than "Loading". */
+const SHELL_CHARS = 200
+const NEEDS_BROWSER =
+  '正文几乎为空：这个页面的内容多半由脚本生成，不代表网站上没有。改用 browser_navigate 打开，再 browser_snapshot 读取'
 
 /** The fields that the tool layer passes on to the model. */
 export interface WebFailure {
@@ -48,7 +54,9 @@ export async function webFetch(rawUrl: string, options: WebFetchOptions = {}): P
 
   const text = clipped(content.text, maxChars)
   const truncated = content.text.length > maxChars || facts.truncatedBody
-  const page = { ...facts, cached: false, ...content, text, truncated, length: text.length }
+  const isShell = content.mode !== 'raw' && text.length < SHELL_CHARS && /<script\b/i.test(body)
+  const note = isShell ? NEEDS_BROWSER : undefined
+  const page = { ...facts, cached: false, ...content, text, truncated, length: text.length, note }
   if (!facts.truncatedBody) fetchCache.set(key, page)
   return page
 }

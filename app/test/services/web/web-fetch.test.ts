@@ -108,6 +108,17 @@ test('every hop passes the guard, and gets only its own cookies', async () => {
   expect(requests.map(({ url }) => url.pathname)).not.toContain('/admin')
 })
 
+test('a page that scripts draw does not pass for an empty one', async () => {
+  const shell = '<!doctype html><div id="app">Loading</div><script src="app.js"></script>'
+  await startInternet(({ pathname }, response) =>
+    response.end(pathname === '/app' ? shell : '<!doctype html><p>Closed'),
+  )
+  expect(await webFetch('https://shop.example/app')).toMatchObject({
+    note: expect.stringContaining('browser_navigate'),
+  })
+  expect(Object(await webFetch('https://shop.example/hours')).note).toBeUndefined()
+})
+
 test('whoever has logged in meanwhile gets the page anew, and not the login page that was kept', async () => {
   await startInternet((_url, response, { headers }) => response.end(headers.cookie ?? 'please log in'))
   const fetchAs = async (...cookies: { name: string; value: string }[]) =>
