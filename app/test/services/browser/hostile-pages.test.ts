@@ -30,7 +30,10 @@ test.each(ENGINES)('%s outlives pages that hang, never load, open windows or los
   })
   await expectStillUsable()
 
-  expect(await attempt('navigate', { url: `${site.origin}/endless`, timeoutMs: 1000 })).toMatchObject({ ok: false })
+  const partly = { ok: true, title: 'Endless', note: expect.stringContaining('没有加载完') }
+  expect(await attempt('navigate', { url: `${site.origin}/endless`, timeoutMs: 4000 })).toMatchObject(partly)
+  expect(await attempt('navigate', { url: `${site.origin}/never`, timeoutMs: 1000 })).toMatchObject({ ok: false })
+  await attempt('navigate', { url: `${site.origin}/endless`, timeoutMs: 4000 })
   expect(await call('snapshot')).toMatchObject({ title: 'Endless' })
   await expectStillUsable()
 

@@ -4,7 +4,14 @@ import type { CDPSession, Page, Route } from 'playwright-core'
 import { messageOf, textOf } from '../../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../../foundation/base/with-timeout.ts'
 import { actionOf, waitUntilOf } from '../call-args.ts'
-import { DOWNLOAD_NOTE, type LoadArgs, MOVED_NOTE, RESUBMITS_FORM, type TabsArgs } from '../engine.ts'
+import {
+  DOWNLOAD_NOTE,
+  type LoadArgs,
+  MOVED_NOTE,
+  PARTLY_LOADED_NOTE,
+  RESUBMITS_FORM,
+  type TabsArgs,
+} from '../engine.ts'
 import { isPlaceholderPageUrl, isUnderWork, moveWithinPage } from '../url-policy.ts'
 import { type PageCall, type Session, titleOf, withProtocol } from './session.ts'
 
@@ -35,14 +42,22 @@ const askAgainForFiles = (page: Page, isWanted: boolean) =>
     { mode: 'null' },
   )
 
-/** Answers a note when the address is that of a file: the page then stays, which the driver takes for a failure. */
+/** Answers a note on what the driver takes for a failure: the address of a file, or a page of which a part never comes. */
 async function load(page: Page, url: string, args: LoadArgs, timeout: number): Promise<string | undefined> {
   await askAgainForFiles(page, isUnderWork(url))
+  let isUsable = false
+  const onParsed = () => {
+    isUsable = true
+  }
+  page.once('domcontentloaded', onParsed)
   try {
     await page.goto(url, { waitUntil: waitUntilOf(args), timeout })
   } catch (error) {
-    if (!messageOf(error).includes('Download is starting')) throw error
-    return DOWNLOAD_NOTE
+    if (messageOf(error).includes('Download is starting')) return DOWNLOAD_NOTE
+    if (!isUsable || !/Timeout [\d.]+ms exceeded/.test(messageOf(error))) throw error
+    return PARTLY_LOADED_NOTE
+  } finally {
+    page.off('domcontentloaded', onParsed)
   }
 }
 

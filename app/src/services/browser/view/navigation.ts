@@ -1,7 +1,7 @@
 // Loads an address, and moves in the page's history.
 import { codeOf } from '../../../foundation/base/unknown-value.ts'
 import { numberWithin, waitUntilOf } from '../call-args.ts'
-import { DOWNLOAD_NOTE, type LoadArgs, MOVED_NOTE, RESUBMITS_FORM } from '../engine.ts'
+import { DOWNLOAD_NOTE, type LoadArgs, MOVED_NOTE, PARTLY_LOADED_NOTE, RESUBMITS_FORM } from '../engine.ts'
 import { isPlaceholderPageUrl, isUnderWork, moveWithinPage } from '../url-policy.ts'
 import type { ViewCall } from './view-call.ts'
 import type { ViewPage } from './view-page.ts'
@@ -17,7 +17,7 @@ async function load(
   args: LoadArgs,
   limit: { ms: number; message: string },
   start: () => Promise<boolean>,
-) {
+): Promise<string | undefined> {
   const { state, progress, view } = page
   const before = progress.documents
   const deadline = performance.now() + limit.ms
@@ -31,6 +31,7 @@ async function load(
       await page.wait(isDone, Math.max(1, deadline - performance.now()), late)
     else endLoading()
   } catch (error) {
+    if (codeOf(error) === late.code && progress.parsed > before) return PARTLY_LOADED_NOTE // and it loads on
     if (codeOf(error) === late.code && own === progress.loads) view.session.tell('Page.stopLoading')
     endLoading()
     throw error
@@ -52,22 +53,22 @@ export async function navigate(call: ViewCall, url: string, args: LoadArgs) {
   call.panel.requestAutoOpenPanel()
   page.view.session.tell('Network.setCacheDisabled', { cacheDisabled: isUnderWork(url) })
   if (move === 'same place') return reload(call, args)
-  await load(page, args, { ms, message: `导航超时（${ms}ms）: ${url}` }, async () => {
+  const partly = await load(page, args, { ms, message: `导航超时（${ms}ms）: ${url}` }, async () => {
     const { loaderId, errorText, isDownload } = await page.view.session.send('Page.navigate', { url })
     if (isDownload) note = DOWNLOAD_NOTE
     else if (errorText) throw new Error(`${errorText} loading '${url}'`)
     return !isDownload && Boolean(loaderId)
   })
   call.probe.scheduleRenderProbe('navigate', 700)
-  return { ...(await arrive(call, 'navigate')), note }
+  return { ...(await arrive(call, 'navigate')), note: note ?? partly }
 }
 
 async function step(call: ViewCall, args: LoadArgs, action: string, start: () => Promise<unknown>) {
   const limit = { ms: numberWithin(args.timeoutMs, 1000, 120_000, 60_000), message: '导航超时' }
-  await load(call.page, args, limit, () => start().then(() => true))
+  const partly = await load(call.page, args, limit, () => start().then(() => true))
   const place = await arrive(call, action)
   const { loadError } = call.page.state
-  return { ...place, action, note: loadError ? `页面未能加载（${loadError.errorDescription}）` : undefined }
+  return { ...place, action, note: loadError ? `页面未能加载（${loadError.errorDescription}）` : partly }
 }
 
 export async function reload(call: ViewCall, args: LoadArgs) {
