@@ -115,7 +115,9 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
       { path: '0', name: 'own', sameOrigin: true },
       { path: '1', name: 'shop', sameOrigin: false },
     ])
-    const inside = rowsOf((await call('snapshot')).elements).filter(({ framePath }) => framePath === '0')
+    const seen = await call('snapshot')
+    expect(seen.textPreview).toMatch(/\[frame 0\]\nGo/) // as the text of a mail
+    const inside = rowsOf(seen.elements).filter(({ framePath }) => framePath === '0')
     expect(inside.map(({ tag }) => tag)).toEqual(['input', 'button'])
     await call('type', { ref: inside[0]?.ref, text: 'it' })
     await call('click', { selector: '#go', frame: 'own' })
@@ -201,7 +203,10 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     const refused = { note: expect.stringMatching(/没有提交：「bio: /) }
     expect(await call('click', { selector: 'button' })).toMatchObject(refused)
     await call('click', { selector: '[name=user]' })
-    expect(await call('press_key', { key: 'Enter' })).toMatchObject(refused)
+    const answers = [await call('press_key', { key: 'Enter' })] // which may come before the page's own word
+    await until(async () => answers.push(await call('snapshot')) && answers.map(({ note }) => note).join()).toMatch(
+      /没有提交：「bio: /,
+    )
   },
 
   async 'suggestions that come at a key'({ open, call, said }) {

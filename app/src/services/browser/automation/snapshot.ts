@@ -7,6 +7,7 @@ import type { SnapshotArgs } from '../engine.ts'
 import { sameOriginAs } from '../in-page/frame-spec.ts'
 import type { BrowserSnapshot, SnapshotPlan } from '../in-page/snapshot.ts'
 import { buildSnapshotScript, relocateFramePaths, snapshotPlanOf } from '../in-page/snapshot.ts'
+import { previewOf } from '../in-page/text-preview.ts'
 import { type FrameEntry, framesInScope, runIn, tryIn } from './frames.ts'
 import type { PageCall } from './session.ts'
 
@@ -71,7 +72,11 @@ export async function snapshot({ session, page }: PageCall, args: SnapshotArgs) 
       sameOrigin: main || sameOriginAs(url, page.url()),
     }))
   const coverage = coverageOf(read, blockedIframes.length)
-  const [first] = read
+  const [first, ...others] = read
+  const { textPreview, textRest } = previewOf(
+    first?.textPreview ?? '',
+    others.map((report) => ({ path: report.framePath, text: report.textPreview })),
+  )
   return {
     ok: true,
     url: page.url(),
@@ -79,8 +84,8 @@ export async function snapshot({ session, page }: PageCall, args: SnapshotArgs) 
     snapshotId,
     mode,
     framePath: first?.framePath,
-    textPreview: first?.textPreview,
-    textRest: first?.textRest,
+    textPreview,
+    textRest: first?.textRest ?? textRest,
     elements: read.flatMap(({ elements }) => elements),
     frames,
     blockedIframes,

@@ -18,7 +18,7 @@ import {
   tickOf,
 } from './elements.page.ts'
 import { joinFramePaths } from './frame-spec.ts'
-import { frameElementsIn, hasTag } from './frames.page.ts'
+import { frameElementsIn, hasTag, readableFrames } from './frames.page.ts'
 import { PDF_TYPE } from './pdf-file.page.ts'
 import type {
   BlockedIframe,
@@ -30,13 +30,13 @@ import type {
   SnapshotPlan,
   SnapshotSample,
 } from './snapshot.ts'
+import { previewOf, TEXT_PREVIEW_LENGTH } from './text-preview.ts'
 
 const SNAPSHOT_SCAN_LIMIT = 20_000
 const SNAPSHOT_SAMPLE_LIMIT = 5
 const FILTERED_SAMPLE_LIMIT = 3
 const FRAME_DEPTH_LIMIT = 10
 const NEAR_LENGTH = 80
-const TEXT_PREVIEW_LENGTH = 6000
 /** A larger answer would be cut again on its way to the model. */
 const READ_ON_LENGTH = 10_000
 
@@ -261,9 +261,18 @@ function restOfText(text: string) {
   return `页面文本共 ${text.length} 字，textPreview 只有前 ${TEXT_PREVIEW_LENGTH} 字；${way}`
 }
 
+/** Not one of those that only measure or send. */
+const isShown = (frame: Window | null) => frame !== null && frame.innerWidth > 1 && frame.innerHeight > 1
+
+const textsOfFrames = () =>
+  readableFrames()
+    .filter(({ path, doc }) => path !== 'main' && isShown(doc.defaultView))
+    .map(({ path, doc }) => ({ path, text: propertyOf(ofDocument(doc, 'body') ?? doc.documentElement, 'innerText') }))
+
 export function snapshot(plan: SnapshotPlan): BrowserSnapshot {
   const { refs, ...found } = collect(plan)
-  const text = pageText()
+  const text = window === top || isShown(window) ? pageText() : ''
+  const { textPreview, textRest } = previewOf(text, plan.ownDocumentOnly ? [] : textsOfFrames())
   restamp(refs, plan.snapshotId)
   return {
     url: location.href,
@@ -271,8 +280,8 @@ export function snapshot(plan: SnapshotPlan): BrowserSnapshot {
     snapshotId: plan.snapshotId,
     mode: plan.mode,
     framePath: 'main',
-    textPreview: text.slice(0, TEXT_PREVIEW_LENGTH),
-    textRest: restOfText(text),
+    textPreview,
+    textRest: restOfText(text) ?? textRest,
     ...found,
     note: noteOf(found.coverage),
   }
