@@ -16,6 +16,8 @@ export interface PlanStart {
   dueAt?: number
   /** The plan as it stands by now. Null when it has been deleted, put off or switched off since the start. */
   wanted(): PlanRecord | null
+  /** Aborted as soon as it is not: a run that waited on would be in the way of the plan's new time. */
+  withdrawn: AbortSignal
 }
 
 export interface PlansSchedulerDeps {
@@ -54,6 +56,8 @@ export function createPlansScheduler(deps: PlansSchedulerDeps) {
   const armed = new Map<string, ArmedPlan>()
   /** Of idle plans that failed: each failure in a row doubles the wait, or a weekend would pay for hundreds of them. */
   const rests = new Map<string, { failures: number; until: number }>()
+  /** One for each run. */
+  const withdrawals = new Set<() => void>()
   let runningCount = 0
   let lastBusyAt = performance.now()
   let poll: NodeJS.Timeout | undefined
@@ -79,13 +83,17 @@ export function createPlansScheduler(deps: PlansSchedulerDeps) {
       if (!plan || (dueAt !== undefined && !claims.takeOccurrence(id, dueAt))) return null
       runningCount++
       let isOk = false
+      const withdrawal = new AbortController()
+      const withdrawIfUnwanted = () => wanted() ?? withdrawal.abort()
+      withdrawals.add(withdrawIfUnwanted)
       const play = async () => {
-        const result = await runPlan(plan, { dueAt, wanted })
+        const result = await runPlan(plan, { dueAt, wanted, withdrawn: withdrawal.signal })
         isOk = result.ok && !result.cutOff
         return result
       }
       run = play().finally(() => {
         runningCount--
+        withdrawals.delete(withdrawIfUnwanted)
         lastBusyAt = performance.now()
         noteRest(id, isOk)
         release()
@@ -140,6 +148,7 @@ export function createPlansScheduler(deps: PlansSchedulerDeps) {
 
   /** A plan whose schedule is unchanged keeps its timer, and so an occurrence that is due this very moment. */
   function syncTimers(plans: PlanRecord[]) {
+    for (const withdrawIfUnwanted of withdrawals) withdrawIfUnwanted()
     const timed = plans.filter((plan) => scheduleOf(plan))
     for (const id of armed.keys()) if (!timed.some((plan) => plan.id === id)) disarm(id)
     for (const plan of timed) if (armed.get(plan.id)?.schedule !== scheduleOf(plan)) arm(plan)

@@ -48,7 +48,12 @@ export function createPlanTurns(deps: PlanTurnDeps) {
   const refusals = new Map<string, number>()
 
   /** The session list shows only sessions with messages, so the user turn is stored before the run is announced. */
-  async function openTurn(given: PlanRecord, run: Run, limits: AgentLimits, { dueAt, wanted }: PlanStart) {
+  async function openTurn(given: PlanRecord, run: Run, limits: AgentLimits, { dueAt, wanted, withdrawn }: PlanStart) {
+    withdrawn.addEventListener('abort', () => {
+      if (run.place) return
+      run.isWithdrawn = true
+      run.controller.abort()
+    })
     try {
       if (given.runState) await writeInterruption(given) // of a process that died while this one ran
       const bound = await sessions.ensurePlanSession(given)

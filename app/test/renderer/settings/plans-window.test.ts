@@ -148,6 +148,9 @@ test('plans from the form, from a rule and from words are kept, fire, stream and
   await saveWater('onceAt: new Date(Date.now() + 1000).toJSON()')
   await until(() => storedPlans(app)[1]?.runState).toMatchObject({ sessionId: '' })
   await until(app.mainLog).toContain('到点了，等对话空闲后执行 · 喝水 提醒我喝水')
+  const first = storedPlans(app)[1]!.runState!
+  await saveWater('onceAt: new Date(Date.now() + 1000).toJSON()')
+  await until(() => storedPlans(app)[1]?.runState?.runId ?? first.runId).not.toBe(first.runId) // its new time comes too
   await saveWater(`onceAt: '${water.onceAt}'`)
   waiting.resolve()
   await answered(page, '还在聊')
