@@ -59,18 +59,22 @@ export function createPlanClaims(userData: string) {
     },
 
     /**
-     * As above, of one that comes again within a day; true once for each. A rule of hours or minutes names no time that
-     * anybody waits for.
+     * As above, of one that comes again within a day, or did: the second of two days in a row. True once for the last. A
+     * rule of hours or minutes names no time that anybody waits for.
      */
     takeMissedDay(plan: PlanRecord, startedAt: number, changedAt: number): boolean {
       const { id, trigger, rrule, onceAt, createdAt, lastRunAt } = plan
       const isOften = /^(?:HOUR|MINUTE|SECOND)LY$/.test(parseRruleParts(rrule).FREQ ?? '')
       if (trigger !== 'schedule' || onceAt || isOften) return false
-      const since = Math.max(Date.parse(lastRunAt ?? createdAt), changedAt, startedAt - DAILY_MS)
-      let isNew = false
-      for (let at = nextRun(plan, since); at !== null && at <= startedAt; at = nextRun(plan, at))
-        isNew = takeOccurrence(id, at) || isNew
-      return isNew
+      const since = Math.max(Date.parse(lastRunAt ?? createdAt), changedAt)
+      // Backwards, or every day of a long absence would have to be worked out.
+      for (const days of [1, 7, 31, 366]) {
+        let last: number | null = null
+        const from = Math.max(since, startedAt - days * DAY_MS - HOUR_MS)
+        for (let at = nextRun(plan, from); at !== null && at <= startedAt; at = nextRun(plan, at)) last = at
+        if (last !== null) return takeOccurrence(id, last)
+      }
+      return false
     },
   }
 }

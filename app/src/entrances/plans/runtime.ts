@@ -78,6 +78,7 @@ export function bootPlansRuntime(services: Services, listeners: PlanListeners = 
 
   /** In one word for all, and in no conversation: a nightly one may be missed each night. */
   function tellMissedDays() {
+    if (!listeners.onMissedDays) return // a program with a window still has to tell
     const missed = plansStore.list().filter((plan) => {
       const release = plan.runState ? null : claims.hold(plan.id)
       const isTold = !release || claims.missedTime(plan, startedAt, changedAt) !== null
@@ -85,7 +86,7 @@ export function bootPlansRuntime(services: Services, listeners: PlanListeners = 
       release?.()
       return isMissed
     })
-    if (missed.length) listeners.onMissedDays?.(missed)
+    if (missed.length) listeners.onMissedDays(missed)
   }
 
   async function recoverInterruptedRuns(retriesLeft = RECOVERY_RETRIES) {

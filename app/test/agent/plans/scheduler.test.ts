@@ -130,6 +130,19 @@ test('nothing fires early; a sleep is made up for once, a time without the progr
   expect(program.runs).toEqual(['a 02-21T09:00'])
 })
 
+test.for([
+  ['BYDAY=MO,TU;BYHOUR=20', '2027-01-06T22:00Z'],
+  ['BYDAY=MO,TU,WE,TH,FR;BYHOUR=20', '2027-01-11T08:00Z'],
+])('two days in a row that were missed are told once: %s, started %s', ([days, start]) => {
+  const { add, dir } = startProgram()
+  const plan = add('bins', { rrule: `FREQ=WEEKLY;${days};BYMINUTE=0` })
+  const closedAt = Date.now()
+  const { missedTime, takeMissedDay } = createPlanClaims(dir)
+  expect(missedTime(plan, Date.parse(start!), closedAt)).toBeNull()
+  const tells = [1, 2].map(() => takeMissedDay(plan, Date.parse(start!), closedAt))
+  expect(tells).toEqual([true, false])
+})
+
 test('a traveller is reminded by the clock of the new place', async () => {
   const { add, runs } = startProgram()
   add('a', { rrule: AT_NINE, dtstart: '2027-01-01T00:00Z' })
