@@ -146,6 +146,22 @@ describe('in a page', () => {
     ])
   })
 
+  test('a group of them tells its heading too', async () => {
+    const flight = (name: string) =>
+      `<li><!-- card --><h3>${name}</h3><div>${['Light', 'Flex'].map((fare) => `<p>${fare} <button>Select</button></p>`).join('')}</div>`
+    await open(`<h1>Flights</h1><ul>${flight('LH 1')}${flight('LH 2')}</ul>`)
+    expect((await snapshot()).elements.map(({ near }) => near)).toEqual([
+      ...['LH 1 Light Select', 'LH 1 Flex Select', 'LH 2 Light Select', 'LH 2 Flex Select'],
+    ])
+  })
+
+  test('a full inbox leaves room for the opened mail', async () => {
+    await open(`${'Subject '.repeat(1000)}<iframe srcdoc="The contract is K-7781"></iframe>`)
+    const { textPreview, textRest } = await snapshot()
+    expect(textPreview).toMatch(/\[frame 0\]\nThe contract is K-7781$/)
+    expect(textRest).toMatch(/slice\(6000, \d+\)$/)
+  })
+
   test('neither a field called "children", a frame called "body" nor an old library hides the page', async () => {
     await open(`<script>Array.prototype.entries = function () { return this.slice() }</script>
       <iframe name="body" srcdoc="<button>Framed</button>"></iframe><img name="title" alt="">

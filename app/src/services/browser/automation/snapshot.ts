@@ -75,6 +75,7 @@ export async function snapshot({ session, page }: PageCall, args: SnapshotArgs) 
   const [first, ...others] = read
   const { textPreview, textRest } = previewOf(
     first?.textPreview ?? '',
+    first?.textRest,
     others.map((report) => ({ path: report.framePath, text: report.textPreview })),
   )
   return {
@@ -85,7 +86,7 @@ export async function snapshot({ session, page }: PageCall, args: SnapshotArgs) 
     mode,
     framePath: first?.framePath,
     textPreview,
-    textRest: first?.textRest ?? textRest,
+    textRest,
     elements: read.flatMap(({ elements }) => elements),
     frames,
     blockedIframes,

@@ -37,6 +37,7 @@ const SNAPSHOT_SAMPLE_LIMIT = 5
 const FILTERED_SAMPLE_LIMIT = 3
 const FRAME_DEPTH_LIMIT = 10
 const NEAR_LENGTH = 80
+const HEADING_LENGTH = 40
 /** A larger answer would be cut again on its way to the model. */
 const READ_ON_LENGTH = 10_000
 
@@ -193,6 +194,22 @@ function collect({ mode, maxElements, snapshotId, refOffset, ownDocumentOnly }: 
   return { refs, elements, frames, blockedIframes, coverage }
 }
 
+/** What stands before the first of several in one group: the flight, where each of its fares has a "Select". */
+function headingOf(place: Element, counts: Map<Element, number>): string {
+  const all = Math.max(...counts.values())
+  for (let group = place.parentElement; group && counts.get(group) !== all; group = group.parentElement) {
+    const nodes = [...group.childNodes]
+    const first = nodes.findIndex((node) => counts.has(node as Element))
+    const texts = nodes.slice(0, first).map((node) => {
+      if (node.nodeType === Node.ELEMENT_NODE) return isVisible(node as Element) ? textIn(node as Element) : ''
+      return node.nodeType === Node.TEXT_NODE ? node.textContent : ''
+    })
+    const heading = oneLine(texts.join(' ')).slice(0, HEADING_LENGTH)
+    if (heading) return `${heading} `
+  }
+  return ''
+}
+
 /** Of thirty "Delete" the model would have to count its way to the right one: each tells the row in which it stands. */
 function tellAlikeApart(elements: SnapshotElement[], refs: Record<string, Element>) {
   const alike = new Map<string, number>()
@@ -217,7 +234,7 @@ function tellAlikeApart(elements: SnapshotElement[], refs: Record<string, Elemen
     for (let before = index - 1; before >= 0 && place.contains(refs[elements[before]!.ref]!); before--)
       if (isAlone(elements[before]!)) return // as the link with the article's name before its button
     const near = oneLine(textIn(place)).slice(0, NEAR_LENGTH)
-    if (near && near !== row.name) row.near = near
+    if (near && near !== row.name) row.near = headingOf(place, counts) + near
   })
 }
 
@@ -272,7 +289,7 @@ const textsOfFrames = () =>
 export function snapshot(plan: SnapshotPlan): BrowserSnapshot {
   const { refs, ...found } = collect(plan)
   const text = window === top || isShown(window) ? pageText() : ''
-  const { textPreview, textRest } = previewOf(text, plan.ownDocumentOnly ? [] : textsOfFrames())
+  const preview = previewOf(text, restOfText(text), plan.ownDocumentOnly ? [] : textsOfFrames())
   restamp(refs, plan.snapshotId)
   return {
     url: location.href,
@@ -280,8 +297,7 @@ export function snapshot(plan: SnapshotPlan): BrowserSnapshot {
     snapshotId: plan.snapshotId,
     mode: plan.mode,
     framePath: 'main',
-    textPreview,
-    textRest: restOfText(text) ?? textRest,
+    ...preview,
     ...found,
     note: noteOf(found.coverage),
   }
