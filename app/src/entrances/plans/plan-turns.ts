@@ -22,7 +22,7 @@ export interface PlanTurnDeps extends Pick<Services, 'userData' | 'log' | 'gatew
   sessions: PlanSessions
   onEvent(event: AgentRunEvent): void
   onFinished(plan: PlanRecord, result: PlanRunResult): void
-  /** Its time has come, and somebody else's turn has its session, maybe for an hour. */
+  /** Its time has come, and somebody else's turn has its session, maybe for an hour, or no model can be reached. */
   onHeldUp(plan: PlanRecord): void
   /** The program is ending, and its core with it. */
   isEnding(): boolean
@@ -34,6 +34,7 @@ interface Run extends RunningPlan {
   place?: Disposable
   /** While it waited for that, the plan was deleted, put off or switched off. */
   isWithdrawn?: boolean
+  isHeldUp?: boolean
 }
 
 const STOPPED_WHILE_WAITING = { ok: false, aborted: true, error: '已停止', summary: '已停止' }
@@ -46,6 +47,13 @@ export function createPlanTurns(deps: PlanTurnDeps) {
   const runningPlans = new Map<string, Run>()
   /** Of goals: the rounds in a row that a model or a host has refused. */
   const refusals = new Map<string, number>()
+
+  /** Once, and only of what has a time: a reminder says all that matters with its text. */
+  function tellHeldUp(plan: PlanRecord, run: Run, dueAt?: number) {
+    if (dueAt === undefined || run.isHeldUp) return
+    run.isHeldUp = true
+    deps.onHeldUp(plan)
+  }
 
   /** The session list shows only sessions with messages, so the user turn is stored before the run is announced. */
   async function openTurn(given: PlanRecord, run: Run, limits: AgentLimits, { dueAt, wanted, withdrawn }: PlanStart) {
@@ -61,7 +69,7 @@ export function createPlanTurns(deps: PlanTurnDeps) {
       // Its time has passed: should the program end while the session is still busy, the next start has to tell.
       if (bound.trigger === 'schedule') plansStore.beginRun(bound.id, { runId: run.runId, sessionId: '' })
       const holder = askerOf(run.sessionId)
-      if (dueAt !== undefined && holder && holder.kind !== 'plan') deps.onHeldUp(bound)
+      if (holder && holder.kind !== 'plan') tellHeldUp(bound, run, dueAt)
       run.place = await takeSessionTurn(run.sessionId, {
         asker: { kind: 'plan', name: bound.name },
         signal: run.controller.signal,
@@ -105,6 +113,7 @@ export function createPlanTurns(deps: PlanTurnDeps) {
       const keepProgress = keepTurnProgress(gateway, asked, report.traceSoFar)
       const onPhase: LoopPhaseListener = (...event) => {
         report.onPhase(...event)
+        if (event[0] === 'llm_reconnect_wait') tellHeldUp(turn.plan, run, start.dueAt)
         keepProgress(...event)
       }
       const context = { ...deps.turnContext(), ...turn, sessionId, signal: run.controller.signal, onPhase }

@@ -13,7 +13,7 @@ export const PROGRAM_PHRASES: Phrases = {
   '计划失败 · {}': 'Task failed · {}',
   '计划没做完就停下了 · {}': 'Task cut off before it was done · {}',
   '程序关闭期间，这些计划没有执行': 'These tasks did not run while the program was closed',
-  '到点了，等对话空闲后执行 · {}': 'Task due, it runs once its conversation is free · {}',
+  '到点了，等对话空闲、模型连得上时执行 · {}': 'Task due, waits for its conversation or a model · {}',
   '目标未完成，接着推进 · {}': 'Goal not reached yet, it goes on · {}',
   '目标未完成，已停下 · {}': 'Goal not reached, it has stopped · {}',
   '目标受阻 · {}': 'Goal blocked · {}',

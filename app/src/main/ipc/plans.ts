@@ -48,7 +48,7 @@ export function startPlans(
   const plans = bootPlansRuntime(services, {
     onEvent: (event) => windowTray.sendRendererEvent('plans:phase', event),
     onHeldUp(plan) {
-      const title = `到点了，等对话空闲后执行 · ${plan.name}`
+      const title = `到点了，等对话空闲、模型连得上时执行 · ${plan.name}`
       void trayNotify.notifyUpdateTray(title, plan.prompt.slice(0, NOTICE_MAX_CHARS))
       phones.broadcast(planDueEvent(plan))
     },

@@ -147,7 +147,7 @@ test('plans from the form, from a rule and from words are kept, fire, stream and
   const saveWater = (fields: string) => page.evaluate(`zolvia.plansSave({ ...${JSON.stringify(water)}, ${fields} })`)
   await saveWater('onceAt: new Date(Date.now() + 1000).toJSON()')
   await until(() => storedPlans(app)[1]?.runState).toMatchObject({ sessionId: '' })
-  await until(app.mainLog).toContain('到点了，等对话空闲后执行 · 喝水 提醒我喝水')
+  await until(app.mainLog).toContain('到点了，等对话空闲、模型连得上时执行 · 喝水 提醒我喝水')
   const first = storedPlans(app)[1]!.runState!
   await saveWater('onceAt: new Date(Date.now() + 1000).toJSON()')
   await until(() => storedPlans(app)[1]?.runState?.runId ?? first.runId).not.toBe(first.runId) // its new time comes too
@@ -321,6 +321,14 @@ test('a plan that could not do its work does not pass for done', async () => {
     { lastRunOk: true, lastRunSummary: '到点了' },
     { lastRunOk: false, lastRunSummary: expect.stringContaining('custom:gone') },
   ])
+
+  // A reminder that reaches no model is heard of all the same, at its time.
+  const busy = { status: 503, headers: { 'retry-after': '0' } }
+  script = [busy, busy, busy, busy, { text: '该出门了' }]
+  await page.evaluate(
+    `zolvia.plansSave({ name: '出门', prompt: '六点的火车', onceAt: new Date(Date.now() + 500).toJSON() })`,
+  )
+  await until(app.mainLog).toMatch(/到点了，.* · 出门 六点的火车.*计划完成 · 出门 该出门了/s)
 })
 
 test('what was asked before a reminder came can still be taken back, and the reminder stays', async () => {
