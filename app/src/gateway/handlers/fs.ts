@@ -1,6 +1,7 @@
 // The files of the call's workspace: reads, listings, facts, writes and edits.
 
 import { hash } from 'node:crypto'
+import { statSync } from 'node:fs'
 import { mkdir, readFile, stat } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
 import { codedError } from '../../foundation/base/coded-error.ts'
@@ -226,7 +227,8 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     async function readAndWrite() {
       const key = await fileKeyHere(path)
       const state = fileState(path)
-      assertUserTextKept(key, path, params, state)
+      const info = statSync(path, { throwIfNoEntry: false })
+      assertUserTextKept(key, path, params, state, info?.size ? info.ctimeMs : undefined)
       const before = await contentBefore(params, () => readHere(path))
       if (encoding !== 'base64' && !isCallByUser()) assertTextWasReadable(before, data, path)
       assertNoneUnread(path, params, before)
@@ -300,11 +302,11 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
   const isEdit = ({ undoBeforeText }: WriteParams) => undoBeforeText !== undefined
 
   /** What others have put into the file since the agent saw it is not replaced unseen. */
-  function assertUserTextKept(key: string, path: string, params: WriteParams, state: string) {
+  function assertUserTextKept(key: string, path: string, params: WriteParams, state: string, changedAt?: number) {
     const since = turnBegan(params)
     const isForGood = params.undoSessionId !== undefined && !params.undoTurnId
     if ((since !== undefined || isForGood) && !isEdit(params))
-      assertUserTextSeen(key, path, { sessionId: callSession(), since, state })
+      assertUserTextSeen(key, path, { sessionId: callSession(), since, state, changedAt })
   }
 
   function assertNoneUnread(path: string, params: WriteParams, before: ExactContent | null | undefined) {

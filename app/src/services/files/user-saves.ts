@@ -51,18 +51,24 @@ export function noteStateEdited(
 /**
  * Refuses once: whoever writes again after that knows what he does. An edit needs no such check, since it reads first. What
  * the agent knew in an earlier turn counts too: it may still have that text before it, in one of its answers. Without
- * `since`, nobody can take the turn back, as in a chat: then it replaces no file that it has never seen either.
+ * `since`, nobody can take the turn back, as in a chat. It replaces no file that it has never seen either: another
+ * conversation has called its result `notes.md` too. What is newer than the turn, its commands have made.
  */
 export function assertUserTextSeen(
   fileKey: string,
   path: string,
-  { sessionId, since, state }: { sessionId: string; since: number | undefined; state?: string },
+  {
+    sessionId,
+    since,
+    state,
+    changedAt = Number.POSITIVE_INFINITY,
+  }: { sessionId: string; since: number | undefined; state?: string; changedAt?: number },
 ) {
   const save = saves.get(fileKey)
   const isSaveUnseen = save !== undefined && since !== undefined && save.at >= since && !save.seenBy.has(sessionId)
   const known = reads.get(placeOf(sessionId, fileKey))
   const isReadOutdated = Boolean(state && known && known !== state)
-  const isUnknown = Boolean(state && !known && since === undefined)
+  const isUnknown = Boolean(state && !known && (since === undefined || changedAt < since))
   if (!isSaveUnseen && !isReadOutdated && !isUnknown) return
   save?.seenBy.add(sessionId)
   if (state && (known || isUnknown)) noteStateKnown(sessionId, fileKey, state)
@@ -74,10 +80,14 @@ export function assertUserTextSeen(
       { retryable: false, suggestedFix },
     )
   if (isUnknown)
-    throw codedError('FILE_NOT_SEEN', `这个文件已经存在，可能是别人的，你还没有看过它的内容，所以没有覆盖：${path}`, {
-      retryable: false,
-      suggestedFix: '先用 fs_read_file 读取；内容还有用就合并进去，或另取一个文件名',
-    })
+    throw codedError(
+      'FILE_NOT_SEEN',
+      `这个文件已经存在，里面可能是别人的或别的对话的内容，你还没有看过，所以没有覆盖：${path}`,
+      {
+        retryable: false,
+        suggestedFix: '先用 fs_read_file 读取；内容还有用就合并进去，或另取一个文件名',
+      },
+    )
   throw codedError(
     'FILE_CHANGED_SINCE_READ',
     `这个文件在你上次读写之后又被改过（可能是用户在别的编辑器里改的），你还没有看过现在的内容，所以没有覆盖：${path}`,

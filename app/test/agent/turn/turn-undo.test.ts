@@ -52,7 +52,10 @@ async function runTurn(gateway: LocalGateway, workspacePath: string, batches: Sc
       checkpoints.push(undo('capture_batch', { fullSnapshot }).catch(() => {}))
     },
     async delegateTool(name, args) {
-      const result = await executeAgentTool(name, args, { sessionId: 's', workspacePath, undoTurnId: 't' })
+      const execute = () => executeAgentTool(name, args, { sessionId: 's', workspacePath, undoTurnId: 't' })
+      const first = await execute()
+      // A file that it has not seen is replaced only by the second attempt.
+      const result = (first as { errorCode?: string }).errorCode === 'FILE_NOT_SEEN' ? await execute() : first
       const { error, exitCode } = result as { error?: string; exitCode?: number }
       if (error || exitCode) failures.push([name, args, result])
       return result

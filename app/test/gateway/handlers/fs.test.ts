@@ -320,6 +320,20 @@ test.each(places)('a file that the agent has read in part is not replaced by tha
   await expect(write('the beginning, revised')).rejects.toMatchObject({ code: 'FILE_SEEN_IN_PART' })
 })
 
+test('no conversation replaces what it has never seen, only what was made since its turn began', async () => {
+  let createdAt = 0
+  const turnUndo = { getRecord: () => ({ createdAt }) } as unknown as HandlerContextFacts['turnUndo']
+  const { fs, put, get } = openWorkspace('here', { turnUndo })
+  const write = (filePath: string) => fs['fs.write_file']({ filePath, data: 'Tuesday', ...turn })
+  for (const [name, text] of Object.entries({ 'notes.md': 'Monday', 'unseen.md': 'Monday', 'empty.md': '' }))
+    put(name, text)
+  expect(await write('notes.md'), 'by a command of this turn').toMatchObject({ ok: true })
+  createdAt = Date.now() + 1000
+  await expect(write('unseen.md')).rejects.toMatchObject({ code: 'FILE_NOT_SEEN' })
+  expect(get('unseen.md').toString()).toBe('Monday')
+  for (const name of ['unseen.md', 'notes.md', 'empty.md']) expect(await write(name)).toMatchObject({ ok: true })
+})
+
 test.each(places)('where nothing can be taken back, no agent replaces a file unseen, %s', async (place) => {
   const { fs, put, get } = openWorkspace(place)
   const write = (data: string) => fs['fs.write_file']({ filePath: 'orders.txt', data, undoSessionId: 's' })

@@ -781,6 +781,7 @@ test.each(['a folder of the project', 'a link to it'])(
     await begin()
     await gateway.runAsCommandOfTurn('s', async () => {
       await call('undo.turn_begin', { ...ids, workspaceRoot, runWorkspaceRoot: workspaceRoot })
+      await call('fs.read_file', { filePath: join(sub, 'a.txt'), ...ids })
       for (const name of ['a.txt', 'new.txt'])
         await call('fs.write_file', { filePath: join(sub, name), data: 'by another\n', ...ids })
       await call('undo.turn_finalize', ids)

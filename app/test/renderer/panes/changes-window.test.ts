@@ -14,6 +14,8 @@ const LONG = Array.from({ length: 3000 }, (_, at) => `line ${at};`).join('\n')
 const write = (filePath: string, content: string) => ({
   toolCalls: [{ name: 'fs_write_file', args: { filePath, content } }],
 })
+/** A file that the conversation has not seen is replaced only by the second attempt. */
+const replace = (filePath: string, content: string) => [write(filePath, content), write(filePath, content)]
 const listed = (page: Page) =>
   until(async () => (await page.locator('#changes-file-list > *').allTextContents()).map((text) => text.trim()))
 const changed = (page: Page, where = '#changes-file-view') =>
@@ -22,7 +24,7 @@ const pick = (page: Page, name: string) => page.locator('#changes-file-list butt
 
 test('the files of a turn and their diffs, live, after a switch and after a restart', async () => {
   const script = [
-    write('long.txt', LONG.replace('line 10;', 'ten').replace('line 2900;', 'late')),
+    ...replace('long.txt', LONG.replace('line 10;', 'ten').replace('line 2900;', 'late')),
     write('.zolvar/tmp/scratch.py', 'pass'),
     write(HOSTILE, '<b>aa</b>'),
     { text: 'written' },
@@ -76,7 +78,7 @@ test('a conversation that moves to another folder takes none of its files for th
   const { page, project, cwd } = await startDesktop([
     write('a.txt', 'new'),
     { text: 'one' },
-    write('a.txt', 'x'),
+    ...replace('a.txt', 'x'),
     { text: 'two' },
   ])
   writeFileSync(join(cwd, 'a.txt'), 'foreign')

@@ -3,6 +3,7 @@ import { spawn, spawnSync } from 'node:child_process'
 import { mkdirSync, readFileSync, realpathSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import { codeOf } from '../../../../src/foundation/base/unknown-value.ts'
 import { buildSshUri } from '../../../../src/foundation/workspace/target.ts'
 import { createLocalGateway, type LocalGateway } from '../../../../src/gateway/local-gateway.ts'
 import { invokeByName } from '../../../../src/gateway/methods.ts'
@@ -82,9 +83,14 @@ async function play(seed: number, startProgram: StartProgram, programs: 1 | 2 = 
       const content = bytes.includes(0)
         ? { data: bytes.toString('base64'), encoding: 'base64' }
         : { data: String(bytes) }
-      await call('fs.write_file', { filePath, ...content }, who).catch(() => {
-        isDone = false
-      })
+      const write = () => call('fs.write_file', { filePath, ...content }, who)
+      // A file that it has not seen is replaced only by the second attempt.
+      const writeKnowingly = (error: unknown) => (codeOf(error) === 'FILE_NOT_SEEN' ? write() : Promise.reject(error))
+      await write()
+        .catch(writeKnowingly)
+        .catch(() => {
+          isDone = false
+        })
     }
     await checkpoint
     return isDone
