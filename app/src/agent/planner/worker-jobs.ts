@@ -20,6 +20,7 @@ import { isRemoteWorkspacePath } from '../../foundation/workspace/target.ts'
 import type { LoopResult } from '../run/loop-runner.ts'
 import { settleAllAbortable } from '../run/parallel-jobs.ts'
 import { buildIsolatedCard, finishIsolatedCard } from '../subagents/isolated-card.ts'
+import { textsBefore } from '../turn/turn-account.ts'
 import { filterTools, runToolLoopFromSpec } from './inner-loops.ts'
 import type { PlannerRun } from './planner-run.ts'
 
@@ -232,7 +233,7 @@ export function createWorkerJobs(run: PlannerRun) {
       })
       if (done.hitRoundLimit) return { workerResults, hitRoundLimit: true, partialContent: done.content }
 
-      const output = done.content.trim()
+      const output = done.content.trim() || textsBefore('', done.trace)
       const hasChanges = await hasChangesIn(options.worktreeRole)
       const row = { id: task.id, worker: job.worker, subagentId: done.subagentId, output, error: null, hasChanges }
       workerResults.push(row)

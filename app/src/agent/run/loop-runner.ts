@@ -311,10 +311,12 @@ async function playRounds(run: Run): Promise<LoopResult> {
   }
   const content = answer.cutOff ? withCutOffNote(answer.content, answer.cutOff) : withLostCallNote(run, answer.content)
   const trace = run.trace.rowsOf(answer.trace)
+  // A coordinator needs the conclusion: what an agent has supposed on its way there would stand before it.
+  const isForReader = run.options.turnEndSynthesis && !answer.hitRoundLimit
   const result = {
     ...answer,
     ...(content !== answer.content && { shortfallNote: content.split('\n\n').at(-1) }),
-    content: answer.hitRoundLimit ? content : withAnswerInPassing(content, trace, Boolean(answer.cutOff)),
+    content: isForReader ? withAnswerInPassing(content, trace, Boolean(answer.cutOff)) : content,
     runId: answer.runId || run.runId,
     trace,
   }

@@ -1,6 +1,7 @@
 // What a research sub-agent is told, and the bounded summary that its coordinator gets back.
 import { listOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import type { LoopResult } from '../run/loop-runner.ts'
+import { textsBefore } from '../turn/turn-account.ts'
 import { toolCallMarkupIndex } from '../turn/turn-delivery.ts'
 import { buildTraceFactsDigest } from '../turn/turn-synthesis.ts'
 
@@ -85,7 +86,9 @@ export function summarizeSubagent(child: LoopResult, maxChars: number): Subagent
   const content = (markupAt < 0 ? child.content : child.content.slice(0, markupAt)).trim()
   const cutBy = child.hitRoundLimit ? 'budget' : child.overflowStopped ? 'overflow' : 'plain'
   const [reason, beforeContent, beforeFacts, alone] = ENDINGS[markupAt < 0 ? cutBy : 'markup']
-  const facts = content ? '' : buildTraceFactsDigest(child.trace)
+  const facts = content
+    ? ''
+    : [textsBefore('', child.trace), buildTraceFactsDigest(child.trace)].filter(Boolean).join('\n\n')
   const text = content ? `${beforeContent}\n${content}`.trimStart() : facts ? `${beforeFacts}\n${facts}` : alone
   const truncated = text.length > maxChars
   return {

@@ -71,28 +71,43 @@ export const traceRoundsOf = (trace?: Trace) =>
 /** Every tool call of a turn, whoever made it. */
 export const traceToolsOf = (trace?: Trace) => traceRoundsOf(trace).flatMap(({ tools }) => tools ?? [])
 
-/** What the model has written beside its calls: each long part, such as those of a translation, or else the longest remark. */
+const textsBeside = (trace: Trace) => rowsOf(trace).flatMap(({ visibleContent }) => trimmed(visibleContent) || [])
+const longestOf = (texts: readonly string[]) => Math.max(0, ...texts.map(({ length }) => length))
+
+/**
+ * What the model has written beside its calls: each long part, such as those of a translation, and of the others the last
+ * that is about as long as the longest, for a draft is followed by its corrected form.
+ */
 export function textsInPassing(trace: Trace): string[] {
-  const texts = rowsOf(trace).flatMap(({ visibleContent }) => trimmed(visibleContent) || [])
-  const longest = Math.max(0, ...texts.map(({ length }) => length))
-  return texts.filter(({ length }) => length >= Math.min(longest, PASSING_PART_MIN_CHARS)).map(closeFence)
+  const texts = textsBeside(trace)
+  const longest = longestOf(texts)
+  const newest = texts.findLastIndex(({ length }) => length >= (longest * 2) / 3)
+  return texts.filter(({ length }, at) => at === newest || length >= PASSING_PART_MIN_CHARS).map(closeFence)
 }
 
 /**
  * A model may write the whole answer, also part by part, save a note of it with a last tool, and close with "Saved." or
- * nothing. `reply` may hold some of the parts already. With `isCutOff` an empty one was not meant so.
+ * nothing. Before nothing, a short text may be a remark on what the last tool was to find out, and is no answer.
  */
 export function withAnswerInPassing(reply: string, trace: Trace, isCutOff = false): string {
+  const text = normalizeDeliverableText(reply)
   const parts = textsInPassing(trace)
-  const closing = parts.reduce((rest, part) => rest.replace(part, () => ''), normalizeDeliverableText(reply)).trim()
-  if (!closing) {
+  const longest = longestOf(parts)
+  if (!text) {
     const beside = trimmed(rowsOf(trace).findLast(({ tools }) => tools.length > 0)?.visibleContent)
-    const isAnswer = !isCutOff && beside.length >= PASSING_ANSWER_MIN_CHARS
+    const isAnswer = !isCutOff && longest >= PASSING_PART_MIN_CHARS && beside.length >= PASSING_ANSWER_MIN_CHARS
     return isAnswer ? [...new Set([...parts, closeFence(beside)])].join('\n\n') : reply
   }
-  const longest = Math.max(0, ...parts.map(({ length }) => length))
-  const isAnswer = longest >= PASSING_ANSWER_MIN_CHARS && longest > 3 * closing.length
-  return isAnswer ? [...parts, closing].join('\n\n') : reply
+  const isAnswer = longest >= PASSING_ANSWER_MIN_CHARS && longest > 3 * text.length
+  return isAnswer ? [...parts.filter((part) => !text.includes(part)), text].join('\n\n') : reply
+}
+
+/** The same for a turn that went on after a pause: `reply` may begin with the parts that were written since. */
+export function withPartsBeforePause(reply: string, trace: Trace): string {
+  const withoutPart = (rest: string, part: string) => (rest.startsWith(part) ? rest.slice(part.length).trim() : rest)
+  const closing = textsBeside(trace).map(closeFence).reduce(withoutPart, reply.trim())
+  const whole = withAnswerInPassing(closing, trace)
+  return whole === closing ? reply : whole
 }
 
 /** The calls that the turn's own loop made: only they count against its limit. */

@@ -44,7 +44,7 @@ const SYSTEM_TEXT = `你是 Zolvar Agent 的最终汇总助手。工具执行的
 - 适合时使用简短的 Markdown 列表或表格。
 - 不要粘贴原始命令输出、长日志或 tool_call XML。
 - 不要写「已完成工具调用」之类的系统提示语。
-- 【已经写出的文字】里有答案时，以它为准。
+- 【已经写出的文字】里有答案时，原样写进答复；其中只是推测的，以工具结果为准。
 - 任务没有完成或失败时，如实写明卡点和建议的下一步。`
 
 /** A finished run, as far as its delivery goes. */

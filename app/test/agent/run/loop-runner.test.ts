@@ -166,9 +166,16 @@ test('an answer that was written beside the last tools is delivered whole, whate
   expect(await contentOf(beside(first), beside(report), { text: '' })).toBe(`${first}\n\n${report}`)
   expect(await contentOf(beside(report), beside('Go on.'), { text: '' })).toBe('written anew')
 
-  // A sub-agent's findings, or a worker's, too.
-  const child = await startTurn([beside(report), { text: '' }])
-  expect((await child.run()).content).toBe(report)
+  // A remark on what the last tool was to find out is no answer, and no draft stands for its shorter form.
+  expect(await contentOf(beside(`Perhaps: ${report}`), { text: '' })).toBe('written anew')
+  const shorter = report.slice(0, -100)
+  expect(await contentOf(beside(report), beside(shorter), { text: 'It fits now.' })).toBe(`${shorter}\n\nIt fits now.`)
+  const whole = `Here it is:\n\n${second}\n\nSaved.`
+  expect(await contentOf(beside(first), beside(second), { text: whole })).toBe(whole)
+
+  // Before a sub-agent's conclusion, what it has supposed on its way would fill its bounded report.
+  const child = await startTurn([beside(first), { text: 'Found.' }])
+  expect((await child.run()).content).toBe('Found.')
 })
 
 test('turn undo hears of a batch before its first tool runs, and whether it only reads', async () => {

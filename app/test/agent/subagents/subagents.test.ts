@@ -90,6 +90,7 @@ test.each<[Partial<LoopResult>, string, RegExp]>([
   [{ content: 'so <invoke name="grep">' }, 'tool-markup', /标记之前的正文，可能不完整）\nso$/],
   [{ hitRoundLimit: true, trace }, 'limit', /工具调用记录）\n(?!.*secret).*3 处/s],
   [{ overflowStopped: true, content: 'half' }, 'limit', /上下文已满.*\nhalf$/],
+  [{ trace: [{ ...trace[0]!, visibleContent: 'It is a.ts' }] }, 'empty', /未给出结论.*It is a\.ts.*3 处/s],
   [{}, 'empty', /未产出结论/],
   [{ content: 'x'.repeat(500) }, 'ok', /^x{400}\n…（摘要已截断/],
 ])('the summary of %j', (child, reason, text) => {

@@ -3,7 +3,7 @@
 import { stripToolCallMarkup } from '../../../agent/catalog/tool-call-fallback.ts'
 import type { ChatTurnReply, ChatTurnRequest } from '../../../agent/turn/chat-turn.ts'
 import { createPhaseRestorer } from '../../../agent/turn/phase-wire.ts'
-import { countTraceTools, EMPTY_RESPONSE_MARKER, withAnswerInPassing } from '../../../agent/turn/turn-delivery.ts'
+import { countTraceTools, EMPTY_RESPONSE_MARKER, withPartsBeforePause } from '../../../agent/turn/turn-delivery.ts'
 import { randomSuffix } from '../../../foundation/base/random-suffix.ts'
 import { fieldsOf, messageOf, trimmed } from '../../../foundation/base/unknown-value.ts'
 import type { CoreToolSchema } from '../../../foundation/core-client/core-protocol.ts'
@@ -94,7 +94,7 @@ function segmentResult({ body, options, live, facts }: Segment, reply: ChatTurnR
   else {
     live.replaceRows(finishedSegmentTrace(reply.trace ?? [], options.trace ?? [], live.rows).map(sealTraceRow))
     // The run itself knows only what was written since the pause.
-    if (options.trace?.length && text && !reply.hitRoundLimit) content = withAnswerInPassing(text, live.trace)
+    if (options.trace?.length && text && !reply.hitRoundLimit) content = withPartsBeforePause(text, live.trace)
   }
   live.setContent(content)
   live.deliverNow()
