@@ -8,6 +8,8 @@ import { askCopy, type Copy } from '../copy-script.ts'
 import { copyFolderOf } from '../layout.ts'
 import { hostRepo, type WorktreeHost } from './host-repo.ts'
 
+/** As the name of builds too, but trainings and reports write there. */
+const OUTPUT = 'out'
 const CACHE = /cache|\.(?:egg-info|pyc|o|class|tsbuildinfo)$/i
 
 /** Relative to the copy. Fails where nobody can tell. */
@@ -19,7 +21,8 @@ export async function listResults(host: WorktreeHost, copyPath: string): Promise
   const ignored = stdout.split('\0').flatMap((line) => (line.startsWith('!! ') ? line.slice(3) : []))
   return ignored.filter((path) => {
     const name = posix.basename(path)
-    return !path.startsWith(`${AGENT_METADATA_DIR}/`) && !ARTIFACT_SKIP_DIRS.has(name) && !CACHE.test(name)
+    const isMade = name !== OUTPUT && (ARTIFACT_SKIP_DIRS.has(name) || CACHE.test(name))
+    return !path.startsWith(`${AGENT_METADATA_DIR}/`) && !isMade
   })
 }
 
@@ -46,24 +49,37 @@ const IS_IN_USE = `
 /** Whether a program works in the copy, which a removal would take away under it. */
 export const isInUse = async (copy: Copy) => (await askCopy(copy, IS_IN_USE, [], timeLimitOf(copy))).length > 0
 
-// A folder that is new there moves as one, whatever it holds.
+// A second training writes under the names of the first. Its model must not lie beside the first one's figures, so the
+// results stay together: all of them move, or none.
 const MOVE = `
   [ $state = live ] || fail '副本不是 git 工作树'
   target=$1
   shift
   cd "$wt"
+  each_in() {
+    for inner in "$2"/* "$2"/.[!.]*; do
+      if [ -e "$inner" ] || [ -h "$inner" ]; then $1 "$inner" || return 1; fi
+    done
+  }
+  is_new() { [ ! -e "$target/$1" ] && [ ! -h "$target/$1" ]; }
+  is_folder() { [ -d "$1" ] && [ ! -h "$1" ]; }
+  fits() {
+    if is_new "$1"; then return 0
+    elif is_folder "$1" && [ -d "$target/$1" ]; then each_in fits "$1"
+    else quietly cmp "$1" "$target/$1"
+    fi
+  }
   move() {
-    if [ ! -e "$target/$1" ] && [ ! -h "$target/$1" ]; then
+    if is_new "$1"; then
       mkdir -p "$target/\${1%/*}"
       mv "$1" "$target/$1"
-    elif [ -d "$1" ] && [ ! -h "$1" ]; then
-      for inner in "$1"/* "$1"/.[!.]*; do
-        if [ -e "$inner" ] || [ -h "$inner" ]; then move "$inner"; fi
-      done
+    elif is_folder "$1"; then
+      each_in move "$1"
       quietly rmdir "$1" || true
     elif quietly cmp "$1" "$target/$1"; then rm -f "$1"
     fi
   }
+  for path; do fits "./\${path%/}" || answer "$@"; done
   for path; do
     move "./\${path%/}"
     if [ -e "./$path" ] || [ -h "./$path" ]; then say "$path"; fi
