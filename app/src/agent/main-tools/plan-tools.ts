@@ -7,7 +7,7 @@ import { type ChangeFields, changeReceipt, fingerprintJson } from '../../foundat
 import { keepRecord } from '../../foundation/home/kept-record.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
 import { type PlanRecord, zonedTimeText } from '../plans/plan-record.ts'
-import { assertRuns, nextRun, scheduleFacts } from '../plans/recurrence.ts'
+import { assertRuns, neverRuns, nextRun, scheduleFacts } from '../plans/recurrence.ts'
 import { confirmWorkspaceBinding } from '../tool-calls/workspace-consent.ts'
 import type { MainToolDeps, MainToolHandler, MainToolHandlers, ToolPlans } from './main-tool.ts'
 import { refusal } from './refusal.ts'
@@ -15,6 +15,9 @@ import { refusal } from './refusal.ts'
 const NO_STORE = '计划 API 不可用'
 const NO_SCHEDULER = '计划调度未就绪'
 const RUN_SUMMARY_CHARS = 300
+/** A longer result loses its middle, and with it the very plan that the user asks about. */
+const LIST_CHARS = 12_000
+const BRIEF_FIELDS = ['id', 'name', 'enabled', 'rrule', 'onceAt', 'outcome', 'nextAt', 'lastRunAt', 'lastRunOk']
 const UPDATED_FIELDS = ['name', 'prompt', 'rrule', 'onceAt', 'skillIds', 'todos', 'workspace']
 const LIMIT_FIX = '先用 plan_list 看现有计划：不再需要的 plan_delete，暂时不跑的先 plan_set_enabled(false)'
 
@@ -57,6 +60,30 @@ function summaryOf(plan: PlanRecord) {
     lastRunOk: plan.lastRunOk,
     lastRunSummary: clipped(plan.lastRunSummary, RUN_SUMMARY_CHARS),
   }
+}
+
+const briefOf = (plan: PlanRecord) =>
+  Object.fromEntries(
+    Object.entries(summaryOf(plan)).filter(
+      ([field, value]) => BRIEF_FIELDS.includes(field) && (value || value === false),
+    ),
+  )
+
+const isOver = (plan: PlanRecord) =>
+  plan.trigger === 'goal' ? !plan.enabled && plan.outcome === 'complete' : neverRuns({ ...plan, enabled: true })
+
+/** Each reminder that has come stays stored. After some months, those still to come stand before them. */
+function listPlans(plans: PlanRecord[]) {
+  const isTooLong = (rows: object[]) => JSON.stringify(rows).length > LIST_CHARS
+  const all = plans.map(summaryOf)
+  if (!isTooLong(all)) return { plans: all }
+  const { live = [], over = [] } = Object.groupBy(plans, (plan) => (isOver(plan) ? 'over' : 'live'))
+  const full = live.map(summaryOf)
+  const shown = isTooLong(full) ? live.map(briefOf) : full
+  const ended = over.toReversed().map(briefOf)
+  while (ended.length && isTooLong([...shown, ...ended])) ended.pop()
+  const omitted = over.length - ended.length
+  return { plans: [...shown, ...ended], ...(omitted && { note: `更早结束的 ${omitted} 条没有列出` }) }
 }
 
 /** The kind of a plan is fixed. Empty when the arguments fit it. */
@@ -146,7 +173,7 @@ export function createPlansHandlers(deps: MainToolDeps): MainToolHandlers {
     plan_create: withConsent('plan_create', createPlan),
     plan_update: withConsent('plan_update', updatePlan),
 
-    plan_list: async () => (plans ? { plans: plans.plansStore.list().map(summaryOf) } : { error: NO_STORE }),
+    plan_list: async () => (plans ? listPlans(plans.plansStore.list()) : { error: NO_STORE }),
 
     async plan_delete(args) {
       if (!plans) return { error: NO_STORE }

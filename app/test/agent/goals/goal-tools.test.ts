@@ -9,6 +9,7 @@ import { createMainToolHandlers } from '../../../src/agent/main-tools/registry.t
 import { type PlanRecord, zonedTimeText } from '../../../src/agent/plans/plan-record.ts'
 import { createPlanSessions } from '../../../src/agent/plans/plan-session.ts'
 import { createMainToolBridge } from '../../../src/agent/tool-calls/tool-bridge-main.ts'
+import { capToolResultValue } from '../../../src/agent/tool-results/tool-result-cap.ts'
 import { zolvarDefaultWorkspaceDir } from '../../../src/foundation/home/agent-home.ts'
 import { AGENT_LIMITS_DEFAULTS, saveAgentLimitsToDisk } from '../../../src/foundation/settings/agent-limits.ts'
 import { bootHeadless } from '../../../src/headless/boot.ts'
@@ -125,6 +126,19 @@ test('a reminder that has come is put off to another time, and one that the user
   await call('plan_set_enabled', { id, enabled: false })
   const paused = await call('plan_update', { id, rrule: 'FREQ=DAILY' })
   expect(paused).toMatchObject({ plan: { enabled: false }, note: expect.stringContaining('停用着，到点不会执行') })
+})
+
+test('among the reminders of many months the model finds the one that is still to come', async () => {
+  const { plansStore, call } = await startSession()
+  for (let day = 10; day < 70; day++) {
+    const { id } = plansStore.upsert({ name: `old ${day}`, prompt: 'p', onceAt: '2020-01-01T09:00:00' })
+    plansStore.updateRunResult(plansStore.get(id)!, { ok: true, summary: 'It is time to go. '.repeat(20) })
+    if (day === 40) plansStore.upsert({ name: 'pills', prompt: 'p', rrule: 'FREQ=DAILY' })
+  }
+  const list = await call('plan_list')
+  expect(capToolResultValue(list), 'short enough to be seen whole').toBe(list)
+  const [first, second] = list.plans as object[]
+  expect([first, second]).toMatchObject([{ name: 'pills', enabled: true, workspace: '' }, { name: 'old 69' }])
 })
 
 test('the model makes, changes, switches and deletes plans', async () => {
