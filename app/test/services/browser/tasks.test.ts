@@ -67,6 +67,10 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     await call('click', { selector: '[name=news]' })
     await call('type', { selector: '#mail', text: '\r\nthe plan\r\nBob' })
     expect(await read('mail.innerHTML')).toMatch(/<b>Ann<\/b>.*<a href="\/">agreed<\/a>.*the plan<.*Bob</)
+    const reply = '<div><br></div><div><br></div><blockquote>Ann wrote: when?</blockquote>'
+    await call('evaluate', { script: `mail.innerHTML = '${reply}'` })
+    for (const text of ['Hi Ann,\nat ten.', ' Bob']) await call('type', { selector: '#mail', text })
+    expect(await read('mail.innerText')).toMatch(/^\s*Hi Ann,\s+at ten\.\s+Bob\s+Ann wrote: when\?\s*$/)
     await call('type', { selector: '#chat', text: 'one\ntwo' })
     expect(await read('[chat.value, said.textContent]')).toEqual(['one\ntwo', ''])
     await call('click', { selector: '#buy' })

@@ -112,6 +112,33 @@ function focusedIn({ activeElement }: DocumentOrShadowRoot): Element | null {
   return activeElement?.shadowRoot ? (focusedIn(activeElement.shadowRoot) ?? activeElement) : activeElement
 }
 
+/** Remembers the first text below what was typed. */
+type Editor = Element & { __zolvarBelow?: Node | null }
+
+/** Behind what is there. But where it begins with an empty line, as a reply above the quoted mail, the text belongs there. */
+function placeCaret(editor: Editor, selection: Selection) {
+  if (editor.__zolvarBelow && editor.contains(editor.__zolvarBelow)) {
+    selection.collapse(editor.__zolvarBelow, 0)
+    return selection.modify('move', 'backward', 'character')
+  }
+  const below = /^\s*\n\s*\S/.test(propertyOf(editor, 'innerText')) ? firstTextIn(editor) : null
+  selection.selectAllChildren(editor)
+  if (below) selection.collapseToStart()
+  else selection.collapseToEnd()
+  editor.__zolvarBelow = below
+}
+
+/** Null if a picture or the like comes before it. */
+function firstTextIn(editor: Element): Node | null {
+  const nodes = editor.ownerDocument.createTreeWalker(editor, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT)
+  for (let node = nodes.nextNode(); node; node = nodes.nextNode()) {
+    if (node.nodeType === Node.TEXT_NODE && node.textContent?.trim()) return node
+    if (node.nodeType === Node.ELEMENT_NODE && matches(node as Element, 'img, svg, video, canvas, table, hr'))
+      return null
+  }
+  return null
+}
+
 export const selectField: PageScripts['selectField'] = (target, clear) =>
   withTarget(target, (element) => {
     takeFocus(element)
@@ -124,8 +151,8 @@ export const selectField: PageScripts['selectField'] = (target, clear) =>
     }
     const selection = element.ownerDocument.getSelection()
     if (isTextField(element)) element.select()
-    else selection?.selectAllChildren(element)
-    if (!isTextField(element) && !clear) selection?.collapseToEnd()
+    else if (clear) selection?.selectAllChildren(element)
+    else if (selection) placeCaret(element, selection)
     const hasFocus = focused === element || (isEditable(focused) && focused.contains(element))
     return { ok: true, focus: hasFocus ? 'field' : 'none' }
   })
