@@ -111,6 +111,13 @@ describe('in a page', () => {
       `Since 1999: <p><b>Chair</b> <span>19<sup>99</sup></span> EUR, delivered today, 500<sup>2</sup> left</p>`,
     )
     expect((await snapshot()).textPreview).toBe('Since 1999:\n\nChair 19⁹⁹ EUR, delivered today, 500² left')
+
+    const offer = (price: number) => `<a href="#">${price}<sup>50</sup></a>`
+    await open(`${['Red', 'Blue'].map((name) => `<p>${name} 7<sup>90</sup> <button>Buy</button></p>`).join('')}${offer(8)}
+      <iframe srcdoc='${offer(9)}'></iframe>`)
+    const { elements, textPreview } = await snapshot()
+    expect(elements.map(({ name, near }) => near ?? name)).toEqual(['Red 7⁹⁰ Buy', 'Blue 7⁹⁰ Buy', '8⁵⁰', '9⁵⁰'])
+    expect(textPreview).toMatch(/Blue 7⁹⁰ Buy\s+8⁵⁰\s+\[frame 0\]\n9⁵⁰/)
   })
 
   test('what is ticked can be told from what is not', async () => {

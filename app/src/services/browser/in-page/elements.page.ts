@@ -31,7 +31,9 @@ export function tickOf(element: Element): boolean | undefined {
   return state === undefined ? undefined : state === 'true'
 }
 
-export const textIn = (element: Element) => propertyOf(element, 'innerText') || element.textContent
+/** As a reader sees it: the cents of a price do not join its figure. */
+export const shownTextIn = (element: Element) => withRaisedFigures(propertyOf(element, 'innerText'), element)
+export const textIn = (element: Element) => shownTextIn(element) || element.textContent
 
 /** What has no box is not drawn, and its `innerText` would be all that it hides. */
 function isDrawn(element: Element): boolean {
@@ -44,13 +46,13 @@ function isDrawn(element: Element): boolean {
 const shadowTextsIn = (root: ParentNode): string[] =>
   [...root.querySelectorAll('*')].flatMap(({ shadowRoot }) => {
     if (!shadowRoot) return []
-    const own = [...shadowRoot.children].filter(isDrawn).map((element) => propertyOf(element, 'innerText'))
+    const own = [...shadowRoot.children].filter(isDrawn).map(shownTextIn)
     return [...own, ...shadowTextsIn(shadowRoot)]
   })
 
 export function bodyText(): string {
   const body = ofDocument(document, 'body')
-  return body ? withRaisedFigures(propertyOf(body, 'innerText'), body) : ''
+  return body ? shownTextIn(body) : ''
 }
 
 /** More than a bare price, which may stand elsewhere as a year. */
@@ -60,16 +62,21 @@ function withRaisedFigures(text: string, root: Element): string {
   const pieces: string[] = []
   let done = 0
   let block = 0
+  let last: Element | undefined
   for (const raised of root.querySelectorAll('sup')) {
     const [before = ''] = /\d$/.exec(raised.previousSibling?.textContent ?? '') ?? []
     const figures = raised.textContent.trim()
     let around = raised.parentElement
     if (!before || !/^\d/.test(figures) || !around) continue
-    while (around.parentElement && around.textContent.trim().length < TELLING_CHARS) around = around.parentElement
-    const from = text.indexOf(propertyOf(around, 'innerText').trim(), block)
+    while (around !== root && around.parentElement && around.textContent.trim().length < TELLING_CHARS)
+      around = around.parentElement
+    const shown = propertyOf(around, 'innerText').trim()
+    // A bare price is found by what lies around it, which may begin before the last one: "was 25⁹⁹ …", "19⁹⁹".
+    const from = last && around.contains(last) ? text.lastIndexOf(shown, block) : text.indexOf(shown, block)
     const at = text.indexOf(before + figures, Math.max(from, done)) + 1
     if (from < 0 || !at) continue
     block = from
+    last = raised
     pieces.push(text.slice(done, at), raisedFigures(figures))
     done = at + figures.length
   }

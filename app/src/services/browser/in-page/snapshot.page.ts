@@ -13,6 +13,7 @@ import {
   pageText,
   propertyOf,
   selectorHint,
+  shownTextIn,
   shownValueOf,
   textIn,
   tickOf,
@@ -62,7 +63,7 @@ function matchesMode(element: Element, mode: SnapshotMode): boolean {
 
 function labelOf(element: Element): string {
   const named = ['aria-label', 'placeholder', 'title', 'name'].map((name) => attributeOf(element, name)).find(Boolean)
-  return (named || propertyOf(element, 'innerText').trim().slice(0, 120) || shownValueOf(element)).trim()
+  return (named || shownTextIn(element).trim().slice(0, 120) || shownValueOf(element)).trim()
 }
 
 const MAX_OPTIONS = 30
@@ -284,7 +285,7 @@ const isShown = (frame: Window | null) => frame !== null && frame.innerWidth > 1
 const textsOfFrames = () =>
   readableFrames()
     .filter(({ path, doc }) => path !== 'main' && isShown(doc.defaultView))
-    .map(({ path, doc }) => ({ path, text: propertyOf(ofDocument(doc, 'body') ?? doc.documentElement, 'innerText') }))
+    .map(({ path, doc }) => ({ path, text: shownTextIn(ofDocument(doc, 'body') ?? doc.documentElement) }))
 
 export function snapshot(plan: SnapshotPlan): BrowserSnapshot {
   const { refs, ...found } = collect(plan)
