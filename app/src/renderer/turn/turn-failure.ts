@@ -5,6 +5,7 @@ import { fieldsOf, messageOf } from '../../foundation/base/unknown-value.ts'
 import type { TraceEntry } from '../../foundation/messages/run-events.ts'
 import { finalizeAssistantBubble } from '../chat/live-run.ts'
 import { pauseComposerQueueAfterUserStop } from '../composer/queue/queue-flush.ts'
+import { pauseComposerQueue } from '../composer/queue/send-queue.ts'
 import type { SessionActiveRun } from '../sessions/chat-state.ts'
 import { currentSessionId, sessionActiveRuns } from '../sessions/chat-state.ts'
 import { syncComposerForActiveSession } from '../sessions/composer-sync.ts'
@@ -47,6 +48,8 @@ export async function handleSendAgentError(turn: SendTurnState, error: unknown):
   const trace = resolveEndedDisplayTrace(error, live)
   if (live) finishAgentPrepPhase(sessionId)
   if (live && stopped) pauseComposerQueueAfterUserStop(sessionId)
+  // What is queued may build on this, and would mostly fail too, one message after the other.
+  else if (live && !answer) pauseComposerQueue(sessionId, 'soft_fail')
   closeTraceCheckpoints(turn)
 
   // The reply takes its place in the view and the ledger at once: the next message may follow at any moment.

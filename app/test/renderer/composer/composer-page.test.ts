@@ -277,12 +277,14 @@ test("a queued turn that runs in one session does not hold up another session's 
     a1: Promise.withResolvers<void>(),
     b1: Promise.withResolvers<void>(),
     b2: Promise.withResolvers<void>(),
+    b3: Promise.withResolvers<void>(),
   }
   const { page, model } = await startDesktop([
     { text: 'done', holdEnd: held.a1.promise },
     { text: 'runs on', holdEnd: new Promise(() => {}) },
     { text: 'done', holdEnd: held.b1.promise },
     { text: 'done', holdEnd: held.b2.promise },
+    { status: 402, holdStart: held.b3.promise },
     { text: 'done' },
   ])
   await submit(page, 'a1')
@@ -308,6 +310,13 @@ test("a queued turn that runs in one session does not hold up another session's 
   expect(model.requests).toHaveLength(4)
   await view(page, b)
   expect(lastMessage(await model.received(5))).toContain('b3')
+
+  // It is not used up on a model that fails.
+  await submit(page, 'b4')
+  held.b3.resolve()
+  await texts(page, '.composer-queue-title').toEqual(['条待发送 · 已暂停'])
+  await page.click('#composer-queue-send-next')
+  expect(lastMessage(await model.received(6))).toContain('b4')
 })
 
 test('what is typed and queued reaches the disk at once, and outlasts a browser that is killed', async () => {

@@ -190,13 +190,14 @@ test('a handoff is told in every turn, and the end of a background job until a m
 
   await app.restart()
   await started(app.page)
-  for (const [question, answer] of [
-    ['again', 'Started.'],
-    ['and?', '调用失败'],
-    ['and now?', 'Built.'],
-    ['later', 'Later.'],
+  for (const [question, answer, request] of [
+    ['again', 'Started.', 3],
+    ['and?', '调用失败', 4],
+    ['and now?', 'Built.', 5],
+    ['later', 'Later.', 6],
   ] as const) {
     await send(app.page, question)
+    await app.model.received(request) // the failure before looks the same
     await answered(app.page, answer)
   }
   const requestsWith = (text: string) =>
