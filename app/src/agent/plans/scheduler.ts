@@ -41,10 +41,8 @@ interface ArmedPlan {
 
 type IsWanted = (plan: PlanRecord) => boolean
 
-const timesOf = (plan?: PlanRecord) =>
-  plan?.enabled && plan.trigger === 'schedule' ? [plan.rrule, plan.onceAt].join('|') : ''
-
-const scheduleOf = (plan?: PlanRecord) => timesOf(plan) && [timesOf(plan), plan?.dtstart].join('|')
+const scheduleOf = (plan: PlanRecord) =>
+  plan.enabled && plan.trigger === 'schedule' ? [plan.rrule, plan.onceAt, plan.dtstart].join('|') : ''
 
 const isDueGoal = ({ enabled, trigger, nextRunAt }: PlanRecord) =>
   enabled && trigger === 'goal' && (!nextRunAt || Date.parse(nextRunAt) <= Date.now())
@@ -143,7 +141,7 @@ export function createPlansScheduler(deps: PlansSchedulerDeps) {
   /** However many occurrences a sleep has passed over, this is their one run. One that finds the plan running is skipped. */
   function fire(plan: PlanRecord, at: number) {
     arm(plan, Math.max(Date.now(), at + MIN_RUN_GAP_MS - 1))
-    startUnattended(plan, '计划', (now) => timesOf(now) === timesOf(plan), at)
+    startUnattended(plan, '计划', (now) => scheduleOf(now) === scheduleOf(plan), at)
   }
 
   /** A plan whose schedule is unchanged keeps its timer, and so an occurrence that is due this very moment. */

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createPlanClaims } from '../../../src/agent/plans/plan-claims.ts'
 import { createPlansStore } from '../../../src/agent/plans/plans-store.ts'
 import { scheduleFacts } from '../../../src/agent/plans/recurrence.ts'
-import { createPlansScheduler } from '../../../src/agent/plans/scheduler.ts'
+import { createPlansScheduler, type PlanStart } from '../../../src/agent/plans/scheduler.ts'
 import { onFileMistake } from '../../../src/foundation/home/hand-written-file.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
 
@@ -27,7 +27,13 @@ afterEach(() => {
 
 /** One process on a data directory. */
 function startProgram(dir = tempDir(), runs: string[] = []) {
-  const state = { isBusy: false, hold: undefined as Promise<void> | undefined, isOk: true, reports: [] as string[] }
+  const state = {
+    start: undefined as PlanStart | undefined,
+    isBusy: false,
+    hold: undefined as Promise<void> | undefined,
+    isOk: true,
+    reports: [] as string[],
+  }
   const store = createPlansStore(dir, (message) => state.reports.push(message))
   const scheduler = createPlansScheduler({
     getPlans: store.list,
@@ -36,7 +42,8 @@ function startProgram(dir = tempDir(), runs: string[] = []) {
     idlePollMs: MINUTE,
     idleQuietMs: 5 * MINUTE,
     log: (line) => expect.fail(line),
-    async runPlan(plan) {
+    async runPlan(plan, start) {
+      state.start = start
       runs.push(`${plan.name} ${new Date().toISOString().slice(5, 16)}`)
       await state.hold
       store.updateRunResult(plan, { ok: state.isOk })
@@ -179,6 +186,19 @@ test('a single time that the plan is given while it runs is kept', async () => {
   await pass(5 * HOUR)
   expect(runs).toEqual(['a 01-04T09:00', 'a 01-04T12:00'])
   expect(store.get(id)?.enabled).toBe(false)
+})
+
+test('a run is withdrawn when its plan is to begin later, and not by other words', async () => {
+  const { add, state } = startProgram()
+  const end = Promise.withResolvers<void>()
+  state.hold = end.promise
+  const { id } = add('bins', { rrule: AT_NINE })
+  await pass(HOUR)
+  add('paper bins', { id, rrule: AT_NINE })
+  expect(state.start?.withdrawn.aborted).toBe(false)
+  add('bins', { id, rrule: AT_NINE, dtstart: '2027-01-11T00:00Z' })
+  expect(state.start?.withdrawn.aborted).toBe(true)
+  end.resolve()
 })
 
 test('a count counts the runs to come, and a save does not refill it', async () => {
