@@ -81,6 +81,7 @@ export function extractMainContent(html: string): ExtractedContent {
   const root = parseHtml(html)
   const title = collapseWhitespace(root.querySelector('title')?.text ?? '')
   const signs = signsInCells(root)
+  writeSignsInLists(root)
   function textOf(node: HTMLElement) {
     for (const table of node.querySelectorAll('table')) layOutTable(table, signs)
     return blockTextOf(node)
@@ -147,18 +148,38 @@ function marksOf(element: HTMLElement): readonly [before: string, after: string]
   return isStruck ? ['~~', '~~'] : ['（默认不显示：', '）']
 }
 
+/** What is drawn is told by its words, else by its class, its source or its lines. */
+function signOf(elements: HTMLElement[]): string {
+  const said = (...names: string[]) =>
+    elements.flatMap((element) => names.map((name) => element.getAttribute(name)).find(Boolean) ?? []).join(' ')
+  const icon = () => said('class', 'src', 'href', 'xlink:href', 'd').slice(0, CELL_CHARS)
+  return said('alt', 'aria-label', 'title').slice(0, CELL_CHARS) || (icon() && `（图标 ${icon()}）`)
+}
+
 /** What a reader sees in a cell without text, such as a tick, a cross or a button. */
 function signsInCells(root: HTMLElement): Map<HTMLElement, string> {
   const signs = new Map<HTMLElement, string>()
   for (const cell of root.querySelectorAll('td, th')) {
-    const inside = cell.querySelectorAll('*')
-    const said = (...names: string[]) =>
-      inside.flatMap((element) => names.map((name) => element.getAttribute(name)).find(Boolean) ?? [])
-    const sign = oneLine(cell.text) || said('alt', 'aria-label', 'title').join(' ')
-    const icon = sign ? [] : said('class', 'src')
-    if (sign || icon.length) signs.set(cell, (sign || `（图标 ${icon.join(' ')}）`).slice(0, CELL_CHARS))
+    const sign = oneLine(cell.text).slice(0, CELL_CHARS) || signOf(cell.querySelectorAll('*'))
+    if (sign) signs.set(cell, sign)
   }
   return signs
+}
+
+/** Of what a plan has and has not, only a tick or a cross before each point tells which. A menu has an icon for each. */
+function writeSignsInLists(root: HTMLElement) {
+  const items = root.querySelectorAll('li').flatMap((item) => {
+    const icon = item.querySelector('svg, img, i')
+    const isAlone = icon && !oneLine(icon.text) && item.querySelector('li') === null
+    const sign = isAlone ? signOf([icon, ...icon.querySelectorAll('*')]) : ''
+    return sign ? [{ item, sign }] : []
+  })
+  const counts = Map.groupBy(items, ({ sign }) => sign)
+  const isRepeated = ({ sign }: { sign: string }) => counts.get(sign)!.length > 1
+  for (const list of Map.groupBy(items, ({ item }) => item.parentNode).values())
+    if (list.some(isRepeated) && counts.size > 1)
+      for (const { item, sign } of list)
+        item.childNodes.unshift(new TextNode(`${sign.replaceAll('&', '&amp;')} `, item))
 }
 
 /** Each row on a line of its own, with every value in its column: else prices are read from the one beside it. */
@@ -284,13 +305,20 @@ const isContentForm = (element: HTMLElement) =>
 
 /** Of a list of questions that open at a click: without them the answers would stand alone. */
 const isHeading = (element: HTMLElement) =>
-  tagOf(element) === 'button' && /^(h[1-6]|dt)$/i.test(element.parentNode?.rawTagName ?? '')
+  tagOf(element) === 'button' &&
+  (element.hasAttribute('aria-expanded') || /^(h[1-6]|dt)$/i.test(element.parentNode?.rawTagName ?? ''))
+
+/** The date of an article, the name of a plan or a question. The page's own header has a menu or a search. */
+const isHeaderOfPart = (element: HTMLElement) => element.querySelector('nav, ul, form, input') === null
 
 function isNoise(element: HTMLElement): boolean {
   const signature = `${element.getAttribute('class') ?? ''} ${element.id}`.toLowerCase()
+  const names = [tagOf(element), ...signature.split(/[\s_-]/)]
+  if (names.includes('header') && isHeaderOfPart(element))
+    return names.some((name) => name !== 'header' && NOISE_WORDS.has(name))
   return (
     (NOISE_TAGS.has(tagOf(element)) && !isContentForm(element) && !isHeading(element)) ||
-    signature.split(/[\s_-]/).some((word) => NOISE_WORDS.has(word))
+    names.slice(1).some((word) => NOISE_WORDS.has(word))
   )
 }
 

@@ -54,6 +54,24 @@ test.for([
     'main',
   ],
   [
+    'what a plan has not is told from what it has',
+    `<main><div class="card-header">Free</div>
+      <ul><li><i class="tick"></i>Mail</li><li><svg><path d="M6 18L18 6"/></svg>Login</li><li><i class="tick"></i>Chat</li></ul>
+      <table><tr><th>Chat<td><svg><path d="M5 13l4 4L19 7"/></svg></table></main>`,
+    [
+      ...['Free', '（图标 tick） Mail', '（图标 M6 18L18 6） Login', '（图标 tick） Chat'],
+      'Chat | （图标 M5 13l4 4L19 7）',
+    ].join('\n\n'),
+    'main',
+  ],
+  [
+    'an article keeps its title and date, but not the menu above it',
+    `<main><header><nav>Menu</nav></header><article><header class="entry-header"><h1>Strike</h1><time>3 May 2019</time></header>
+      <p>No trains.</p></article></main>`,
+    'Strike\n3 May 2019\n\nNo trains.',
+    'main',
+  ],
+  [
     'an answer keeps its question',
     '<main><h3><button>Refunds?</button></h3><div>None.<button>Help</button></div></main>',
     'Refunds?\n\nNone.',
