@@ -9,6 +9,7 @@ import { tokenize } from '../../services/index/vector-index.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
 import { HISTORY_MESSAGES_MAX, NEWEST_QUESTION } from '../context/session-transcript.ts'
 import { PROJECT_MEMORY_REL_PATH, parseProjectMemoryEntries, readProjectMemory } from '../knowledge/project-memory.ts'
+import { planTimeText } from '../plans/plan-record.ts'
 import { type ToolCallContext, workspaceOf } from '../tool-calls/tool-call.ts'
 import type { MainToolHandlers } from './main-tool.ts'
 
@@ -22,6 +23,8 @@ const MIN_TOKEN_CHARS = 2
 const FOLDED_SNIPPET_FACTOR = 3
 
 const queryRequired = { error: 'query 必填' }
+/** Models get a date wrong that they work out from milliseconds. */
+const timeOf = (createdAt?: number) => createdAt && { time: planTimeText(new Date(createdAt)) }
 const nothingFound = (note: string) => ({ ok: true, total: 0, results: [], note })
 
 function countOf(args: ToolArgs, fallback: number, max: number): number {
@@ -107,12 +110,14 @@ export function createMemoryHandlers({ gateway, userDataPath }: { gateway: Gatew
         title: title ?? null,
         role: role ?? '',
         createdAt: createdAt ?? 0,
+        ...timeOf(createdAt),
         snippet,
       })),
       ...(folded?.results ?? []).map(({ kind, sessionId, createdAt, chars, snippet }) => ({
         kind: kind === 'turn_delete' ? 'retracted' : 'folded',
         sessionId: sessionId ?? null,
         createdAt: createdAt ?? 0,
+        ...timeOf(createdAt),
         chars: chars ?? 0,
         snippet,
       })),

@@ -28,7 +28,12 @@ test.each([
     lacks: 'fs_edit fs_write_file agents_md_propose worktree',
   },
   { when: 'for a small model', model: 'tiny-7b', has: 'browser_navigate', lacks: 'browser_click computer' },
-  { when: 'when the switches are unknown', switches: null, has: 'ssh memory_recall', lacks: 'web_fetch host_exec' },
+  {
+    when: 'when the switches are unknown',
+    switches: null,
+    has: 'ssh memory_recall session_recall',
+    lacks: 'web_fetch host_exec',
+  },
   {
     when: 'in a browser',
     inBrowser: true,
