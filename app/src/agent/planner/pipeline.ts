@@ -9,7 +9,7 @@ import {
 import { raceAbortable, throwIfAborted } from '../../foundation/llm/llm-reconnect-retry.ts'
 import { clampModelRuntimeValue } from '../../foundation/settings/model-runtime-schema.ts'
 import { isRemoteWorkspacePath } from '../../foundation/workspace/target.ts'
-import { locateCopy } from '../../services/worktree/layout.ts'
+import { runFolderOf } from '../../services/worktree/layout.ts'
 import type { UnmergedRole } from '../../services/worktree/remote/remote-run-worktree.ts'
 import { stripToolCallMarkup } from '../catalog/tool-call-fallback.ts'
 import { buildExploreTools } from '../catalog/tool-sets.ts'
@@ -110,11 +110,12 @@ function notesOfUnmerged(failed: UnmergedRole[]): string {
 function notesOfLeftovers(runId: string, results: string[], inUse: string[]): string {
   const named = (places: string[]) =>
     places.slice(0, NAMED_RESULTS).join('、') + (places.length > NAMED_RESULTS ? '、…' : '')
-  const places = [...new Set(results)]
-  const apart = places.filter((path) => locateCopy(path)?.runId === runId)
+  const isApart = (path: string) => path.includes(`/${runFolderOf(runId)}/`)
+  const apart = results.filter(isApart)
+  const places = [...new Set(results)].filter((path) => !isApart(path))
   const notes = [
     places.length && `执行器写到 git 忽略位置的文件不随「应用改动」进入项目，它们现在在：${named(places)}`,
-    apart.length && `会话副本里同名的文件是以前的，没有被覆盖；这次的结果在：${named(apart)}`,
+    apart.length && `会话副本里已有同名的文件，没有被覆盖。执行器写到 git 忽略位置的结果在：${named(apart)}`,
     inUse.length && `执行器启动的程序还在它的副本里运行，它之后写出的文件只在那里：${inUse.join('、')}`,
   ]
   return notes.map((note) => (note ? `\n\n（${note}）` : '')).join('')

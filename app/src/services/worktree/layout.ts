@@ -12,6 +12,8 @@ const SESSION_KEY_PREFIX = 'sess-'
 export const USED_NOTE = '.used'
 /** In the folder of a session that began to work in the project itself: a copy would lack what it has done there. */
 export const IN_PROJECT_NOTE = '.in-project'
+/** In a run's folder on a host: by role, the results that git ignores and that found no room in the session's copy. */
+export const RESULTS_FOLDER = '.results'
 
 /** A session's copy is the role "main" of a run that is named by the session's key. */
 export interface CopyId {

@@ -171,8 +171,8 @@ test('a clean-up archives on the role’s branch wherever the worker stands, and
   await workIn(root, 'r', 'A', 'git checkout -q --detach; echo 1 > a.txt; git commit -qam own; echo 2 > b.txt')
   await workIn(root, 'r', 'B', 'git init -q inner; cd inner; echo 3 > file; git add .; git commit -qm inner')
   await workIn(root, 'r', 'C')
-  await workIn(root, 'r', 'D')
-  const cwd = join(root, '.zolvar/worktrees/r/D')
+  await workIn(root, 'r', 'D', 'mkdir ml')
+  const cwd = join(root, '.zolvar/worktrees/r/D/ml')
   const training = spawn('sleep', ['300'], { cwd })
   registerProcessHandle({ child: training, cwd })
   expect(await cleanupRunWorktrees(root, 'r', { deleteBranches: true })).toMatchObject({

@@ -176,11 +176,7 @@ test('what git ignores in a worker’s copy goes with the merge, and never with 
   await role('r', 'A', 'mkdir -p results/a node_modules; echo 1 > "results/a/it\'s.csv"; echo A > -train.log')
   await role('r', 'B', 'mkdir -p results/b; echo 2 > results/b/2.csv; echo A > -train.log')
   // Another training under the same names: its model stays beside its own figures.
-  const { path } = await role(
-    'r',
-    'D',
-    'mkdir -p out results; echo D > out/model.pt; echo 4 > results/4; echo D > -train.log',
-  )
+  await role('r', 'D', 'mkdir -p out results; echo D > out/model.pt; echo 4 > results/4; echo D > -train.log')
   const stopped = await role('stopped', 'A', 'mkdir results; echo 3 > results/3.csv')
   await archiveRunWorktrees(host, { repoPath, runId: 'stopped' })
   expect(existsSync(join(stopped.path, 'results/3.csv'))).toBe(true)
@@ -192,12 +188,15 @@ test('what git ignores in a worker’s copy goes with the merge, and never with 
 
   const { results, inUse } = await mergeRunWorktrees(host, { ...run, sessionWtPath: wtPath })
   expect([inUse, existsSync(training.path)]).toEqual([[training.path], true])
-  const [inSession, inWorkers] = [wtPath, path].map((copy) =>
+  const apart = join(repoPath, '.zolvar/worktrees/r/.results/D')
+  const [inSession, inWorkers] = [wtPath, apart].map((copy) =>
     ['-train.log', 'results/'].map((name) => join(copy, name)),
   )
-  expect([...new Set(results)].sort()).toEqual([...inSession!, ...inWorkers!, `${path}/out/`].sort())
+  expect([...new Set(results)].sort()).toEqual([...inSession!, ...inWorkers!, `${apart}/out/`].sort())
   expect(runScript(wtPath, 'cat results/*/* ./-train.log; ls')).toBe('1\n2\nA\n-train.log\na.txt\nb.txt\nresults\n')
-  expect(runScript(path, 'cat out/* results/* ./-train.log; cd ..; ls')).toBe('D\n4\nD\nC\nD\n')
+  expect(runScript(apart, 'cat out/* results/* ./-train.log; cd ../..; ls')).toBe('D\n4\nD\nC\n')
+  await pruneRunWorktreeRoots(host, { repoPath, keep: 0, idleDays: 0 })
+  expect(existsSync(join(apart, 'out/model.pt'))).toBe(true)
 })
 
 test('two computers that apply at once both get their work into the project', async () => {

@@ -5,7 +5,7 @@ import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { listProcessHandles } from '../../commands/process-handles.ts'
 import { archiveCopy, snapshotMessage } from '../agent-copy.ts'
 import type { Copy } from '../copy-script.ts'
-import { AGENT_BRANCH_PREFIX, branchOf, type CopyId, idProblem, locateCopy } from '../layout.ts'
+import { AGENT_BRANCH_PREFIX, branchOf, type CopyId, copyFolderOf, idProblem } from '../layout.ts'
 import { inRepoQueue, isGitRepo, isRunRoot, listRoleIds, repoAt, runRootOf } from './run-folders.ts'
 import { copyAt, listWorktrees, NOT_A_REPOSITORY, removeRoleCopy } from './run-worktrees.ts'
 
@@ -40,11 +40,8 @@ export const noCleanup = (error?: string): RunCleanup => ({
 })
 
 /** A training that a worker has left running writes on for hours after its plan has ended. */
-const isInUse = ({ runId, roleId }: CopyId) =>
-  listProcessHandles().processes.some(({ cwd }) => {
-    const place = locateCopy(cwd)
-    return place?.runId === runId && place.roleId === roleId
-  })
+const isInUse = (copy: CopyId) =>
+  listProcessHandles().processes.some(({ cwd }) => `${cwd.replaceAll('\\', '/')}/`.includes(`/${copyFolderOf(copy)}/`))
 
 async function cleanUpRole(copy: Copy, options: CleanupOptions, report: RunCleanup) {
   const { archive = true, allowDiscardUncommitted, deleteBranches } = options

@@ -5,7 +5,7 @@ import { AGENT_METADATA_DIR } from '../../../foundation/workspace/own-folder.ts'
 import { ARTIFACT_SKIP_DIRS } from '../../files/artifact-scan.ts'
 import { timeLimitOf } from '../agent-copy.ts'
 import { askCopy, type Copy } from '../copy-script.ts'
-import { copyFolderOf } from '../layout.ts'
+import { copyFolderOf, RESULTS_FOLDER } from '../layout.ts'
 import { hostRepo, type WorktreeHost } from './host-repo.ts'
 
 /** As the name of builds too, but trainings and reports write there. */
@@ -50,7 +50,7 @@ const IS_IN_USE = `
 export const isInUse = async (copy: Copy) => (await askCopy(copy, IS_IN_USE, [], timeLimitOf(copy))).length > 0
 
 // A second training writes under the names of the first. Its model must not lie beside the first one's figures, so the
-// results stay together: all of them move, or none.
+// results stay together: if one of them doesn't fit, all go beside the copy, which would otherwise have to stay for them.
 const MOVE = `
   [ $state = live ] || fail '副本不是 git 工作树'
   target=$1
@@ -79,17 +79,19 @@ const MOVE = `
     elif quietly cmp "$1" "$target/$1"; then rm -f "$1"
     fi
   }
-  for path; do fits "./\${path%/}" || answer "$@"; done
+  for path; do fits "./\${path%/}" || { target=\${PWD%/*}/${RESULTS_FOLDER}/\${wt##*/}; break; }; done
+  say "$target"
   for path; do
     move "./\${path%/}"
     if [ -e "./$path" ] || [ -h "./$path" ]; then say "$path"; fi
   done`
 
-/** Into another copy, where nothing is overwritten. Answers where each of them lies now. */
-export async function moveResults(host: WorktreeHost, copy: Copy, target: string): Promise<string[]> {
+/** Into another copy if they fit there, for nothing is overwritten. Answers where each of them lies now. */
+export async function moveResults(host: WorktreeHost, copy: Copy, session: string): Promise<string[]> {
   const folder = posix.join(copy.repo.root, copyFolderOf(copy))
   const paths = await listResults(host, folder)
   if (!paths.length) return []
-  const left = await askCopy(copy, MOVE, [target, ...paths], timeLimitOf(copy)).catch(() => paths)
+  const moved = await askCopy(copy, MOVE, [session, ...paths], timeLimitOf(copy)).catch(() => [])
+  const [target = folder, ...left] = moved
   return paths.map((path) => posix.join(left.includes(path) ? folder : target, path))
 }
