@@ -18,18 +18,18 @@ const DAILY_MS = DAY_MS + HOUR_MS
 export type PlanClaims = ReturnType<typeof createPlanClaims>
 
 export function createPlanClaims(userData: string) {
-  const occurrencesPath = (planId: string) => planLockPath(userData, `fired-${fileNameOf(planId)}.json`)
-  const occurrencesOf = (planId: string) => listOf(readJsonFile(occurrencesPath(planId)))
+  const listPath = (list: 'fired' | 'told', planId: string) =>
+    planLockPath(userData, `${list}-${fileNameOf(planId)}.json`)
+  const hasFired = (planId: string, at: number) =>
+    listOf(readJsonFile(listPath('fired', planId))).includes(toWallClock(at))
 
-  /**
-   * For whoever holds the plan; false for an occurrence that has had its run. They are listed one by one: with only the
-   * newest, a clock that was once far ahead would silence the plan until then.
-   */
-  function takeOccurrence(planId: string, at: number): boolean {
-    const fired = occurrencesOf(planId)
+  /** They are listed one by one: with only the newest, a clock that was once far ahead would silence the plan until then. */
+  function addTo(list: 'fired' | 'told', planId: string, at: number): boolean {
+    const path = listPath(list, planId)
+    const listed = listOf(readJsonFile(path))
     const occurrence = toWallClock(at)
-    if (fired.includes(occurrence)) return false
-    atomicWriteFileSync(occurrencesPath(planId), JSON.stringify([...fired, occurrence].slice(-OCCURRENCES_KEPT)))
+    if (listed.includes(occurrence)) return false
+    atomicWriteFileSync(path, JSON.stringify([...listed, occurrence].slice(-OCCURRENCES_KEPT)))
     return true
   }
 
@@ -37,7 +37,8 @@ export function createPlanClaims(userData: string) {
     /** The sole right to run the plan, until it is released or this process ends. Null while it runs anywhere. */
     hold: (planId: string) => tryFileLock(planLockPath(userData, `run-${fileNameOf(planId)}`)),
 
-    takeOccurrence,
+    /** For whoever holds the plan; false for an occurrence that has had its run. */
+    takeOccurrence: (planId: string, at: number) => addTo('fired', planId, at),
 
     /**
      * A time that came while no program ran, and that somebody may rely on: the last of a plan, or one that does not come
@@ -55,12 +56,13 @@ export function createPlanClaims(userData: string) {
         if (next - at <= DAILY_MS) return null
         for (; next <= startedAt; next = nextRun(plan, next)!) at = next
       }
-      return occurrencesOf(id).includes(toWallClock(at)) ? null : at
+      return hasFired(id, at) ? null : at
     },
 
     /**
      * As above, of one that comes again within a day, or did: the second of two days in a row. True once for the last. A
-     * rule of hours or minutes names no time that anybody waits for.
+     * rule of hours or minutes names no time that anybody waits for. Such a time may still have its run: many a clock is
+     * ahead until the network has set it.
      */
     takeMissedDay(plan: PlanRecord, startedAt: number, changedAt: number): boolean {
       const { id, trigger, rrule, onceAt, createdAt, lastRunAt } = plan
@@ -72,7 +74,7 @@ export function createPlanClaims(userData: string) {
         let last: number | null = null
         const from = Math.max(since, startedAt - days * DAY_MS - HOUR_MS)
         for (let at = nextRun(plan, from); at !== null && at <= startedAt; at = nextRun(plan, at)) last = at
-        if (last !== null) return takeOccurrence(id, last)
+        if (last !== null) return !hasFired(id, last) && addTo('told', id, last)
       }
       return false
     },

@@ -61,6 +61,7 @@ export function createPlansScheduler(deps: PlansSchedulerDeps) {
   let poll: NodeJS.Timeout | undefined
   let isStopped = false
   let zoneOffset = new Date().getTimezoneOffset()
+  let lastTickAt = Date.now()
 
   const findPlan = (id: string) => getPlans().find((plan) => plan.id === id)
 
@@ -152,11 +153,16 @@ export function createPlansScheduler(deps: PlansSchedulerDeps) {
     for (const plan of timed) if (armed.get(plan.id)?.schedule !== scheduleOf(plan)) arm(plan)
   }
 
-  /** The clock means other times now. An occurrence that is due this very moment still has its run. */
-  function followTimeZone() {
+  /**
+   * The clock means other times now, or was set back: what had passed may lie ahead again. An occurrence that is due this
+   * very moment still has its run.
+   */
+  function followClock() {
     noticeNewTimeZone()
-    if (new Date().getTimezoneOffset() === zoneOffset) return
+    const [zoneBefore, tickBefore] = [zoneOffset, lastTickAt]
     zoneOffset = new Date().getTimezoneOffset()
+    lastTickAt = Date.now()
+    if (zoneOffset === zoneBefore && lastTickAt >= tickBefore) return
     for (const [id, { at }] of armed) if (at === null || at > Date.now()) disarm(id)
   }
 
@@ -165,7 +171,7 @@ export function createPlansScheduler(deps: PlansSchedulerDeps) {
   /** Starts at most one plan. A goal takes no quiet time: at night it goes on round after round. */
   function tick() {
     const plans = getPlans()
-    followTimeZone()
+    followClock()
     syncTimers(plans) // another process may have changed them
     if (runningCount || isBusy()) {
       lastBusyAt = performance.now()

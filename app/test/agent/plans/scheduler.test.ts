@@ -150,6 +150,20 @@ test.for([
   expect(tells).toEqual([true, false])
 })
 
+test('a clock that was ahead at the start, until it was set, takes no run away', async () => {
+  const { add, clearAll, dir, runs } = startProgram()
+  const plan = add('a', { rrule: AT_NINE })
+  add('once', { onceAt: '2027-01-04T09:00:00' })
+  clearAll()
+  const closedAt = Date.now()
+  setClock('2027-01-04T09:30Z')
+  startProgram(dir, runs)
+  expect(createPlanClaims(dir).takeMissedDay(plan, Date.now(), closedAt)).toBe(true)
+  setClock('2027-01-04T08:30Z')
+  await pass(HOUR)
+  expect(runs).toEqual(['a 01-04T09:00', 'once 01-04T09:00'])
+})
+
 test('a traveller is reminded by the clock of the new place', async () => {
   const { add, runs } = startProgram()
   add('a', { rrule: AT_NINE, dtstart: '2027-01-01T00:00Z' })
