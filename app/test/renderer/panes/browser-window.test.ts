@@ -115,6 +115,13 @@ test('the pane shows the page of a turn, takes the user’s input, and closes ag
   await pane.click(option.x + 30, option.y + option.height / 2)
   await until(() => pane.read('[size.value, getComputedStyle(size).appearance]')).toEqual(['Large', 'auto'])
 
+  // What he has just done there, the agent looks at first: he may have sent it himself.
+  const agentClicks = async () => (await pane.call('click', { selector: '#note' })).errorCode
+  await pane.click(20, 70)
+  await until(agentClicks).toBe('USER_ACTED')
+  await pane.call('snapshot')
+  expect(await agentClicks()).toBeUndefined()
+
   await page.click('#menu-app-trigger')
   await until(async () => (await pane.call('status')).browserview.panelOpen).toBe(false)
   await page.keyboard.press('Escape')

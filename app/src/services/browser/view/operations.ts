@@ -1,6 +1,8 @@
 // The table of the operations that work on the shown page, and what each needs of that page before it begins.
 
+import { setTimeout as sleep } from 'node:timers/promises'
 import { codeOf } from '../../../foundation/base/unknown-value.ts'
+import { getStopOfCall } from '../../../foundation/core-client/run-cancel.ts'
 import type { CallArgs } from '../call-args.ts'
 import { joinNotes, numberOr } from '../call-args.ts'
 import type { EngineResult, ExpectArgs, LoadArgs } from '../engine.ts'
@@ -18,6 +20,18 @@ import { observe, pdf, screenshot } from './pictures.ts'
 import { a11ySnapshot, evaluateScript, snapshot, waitFor } from './reading.ts'
 import type { TabTable } from './tab-table.ts'
 import { createViewCall, type ViewCall, type ViewSurroundings } from './view-call.ts'
+import type { ViewPage } from './view-page.ts'
+
+/** So long after the user's last key or click he is done with them, and the agent waits no longer than the other for it. */
+const USER_PAUSE_MS = 1500
+const LONGEST_WAIT_MS = 30_000
+const USER_ACTED = {
+  ok: false,
+  errorCode: 'USER_ACTED',
+  error: '用户刚刚亲自在这个页面里点击或输入过，本次操作未执行：他可能改了内容，也可能已经提交',
+  retryable: false,
+  suggestedFix: '先 browser_snapshot 查看页面现状，再决定是否还需要这一步',
+}
 
 type Work<Args> = (call: ViewCall, args: Args) => Promise<EngineResult>
 
@@ -26,24 +40,42 @@ export function createPageOperations(
   emulation: ReturnType<typeof createEmulation>,
   surroundings: ViewSurroundings,
 ) {
+  /** When the agent has last seen the page, by the clock of the user's input. */
+  const seenAt = new WeakMap<ViewPage, number>()
+
+  /** What he types would land in the agent's field, and what he has just sent would be sent again. */
+  async function hasUserActed(page: ViewPage): Promise<boolean> {
+    const { lastInputAt } = page.view.display
+    const deadline = performance.now() + LONGEST_WAIT_MS
+    if (lastInputAt() <= (seenAt.get(page) ?? 0)) return false
+    const stop = getStopOfCall()
+    while (!stop?.aborted && performance.now() < Math.min(lastInputAt() + USER_PAUSE_MS, deadline)) await sleep(100)
+    return true
+  }
+
   /** `onDialog` is the answer when a dialog that waits for the agent opens meanwhile. */
-  function onPage<Args extends CallArgs>(work: Work<Args>, onDialog: EngineResult) {
+  function onPage<Args extends CallArgs>(work: Work<Args>, onDialog: EngineResult, sharesInput = false) {
     return async (args: Args): Promise<EngineResult> => {
       const before = table.activeTab()?.page
       const page = await table.ensureView()
       if (page.isHeld()) return DIALOG_PENDING
       if (!(await page.formIsAnswered(numberOr(args.timeoutMs, FORM_WAIT_MS)))) return FORM_PENDING
       await page.view.display.atRest()
+      if (sharesInput && (await hasUserActed(page))) return page.news.tell(USER_ACTED)
+      const startedAt = performance.now()
       const result = await work(createViewCall(page, args, surroundings), args).catch((error) => {
         if (codeOf(error) !== DIALOG_PENDING.errorCode) throw error
         return onDialog
       })
+      seenAt.set(page, startedAt)
       const isReplaced = before && before !== page && !page.state.url
       return page.news.tell(isReplaced ? { ...result, note: joinNotes(result.note, REPLACED_NOTE) } : result)
     }
   }
   const reads = <Args extends CallArgs>(work: Work<Args>) => onPage(work, DIALOG_PENDING)
   const acts = <Args extends CallArgs>(work: Work<Args>) => onPage(work, { ok: true, note: DIALOG_NOTE })
+
+  const usesInput = <Args extends CallArgs>(work: Work<Args>) => onPage(work, { ok: true, note: DIALOG_NOTE }, true)
 
   /** It opens no page. */
   function needsPage(work: Work<CallArgs>, refusal: EngineResult) {
@@ -77,14 +109,14 @@ export function createPageOperations(
     goBack: leaves((call, args) => goInHistory(call, args, 'back')),
     goForward: leaves((call, args) => goInHistory(call, args, 'forward')),
 
-    click: acts(click),
-    typeText: acts(typeText),
-    selectOption: acts(selectOption),
+    click: usesInput(click),
+    typeText: usesInput(typeText),
+    selectOption: usesInput(selectOption),
     scroll: acts(scroll),
-    pressKey: acts(pressKey),
+    pressKey: usesInput(pressKey),
     hover: acts(hover),
-    drag: acts(drag),
-    uploadFile: acts(uploadFile),
+    drag: usesInput(drag),
+    uploadFile: usesInput(uploadFile),
 
     snapshot: reads(snapshot),
     a11ySnapshot: reads(a11ySnapshot),

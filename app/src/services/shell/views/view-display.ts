@@ -38,6 +38,8 @@ export function createViewDisplay({ session, contexts, window, gone }: ViewDispl
   let stopListening: Off | undefined
   let lastPicture: string | undefined
   let lastGestureAt = Number.NEGATIVE_INFINITY
+  /** The last click, key or text, on the same clock. */
+  let lastInputAt = Number.NEGATIVE_INFINITY
 
   const metricsNow = (): DeviceMetrics => emulated ?? { ...size, deviceScaleFactor: 0, mobile: false }
   const applyMetrics = () => session.send('Emulation.setDeviceMetricsOverride', metricsNow())
@@ -86,6 +88,7 @@ export function createViewDisplay({ session, contexts, window, gone }: ViewDispl
   }
 
   function forward(input: ViewInput) {
+    if (!('mouse' in input) || input.mouse.clickCount) lastInputAt = performance.now()
     if ('text' in input) return session.tell('Input.insertText', input)
     if ('composing' in input) {
       const { length } = input.composing
@@ -171,6 +174,7 @@ export function createViewDisplay({ session, contexts, window, gone }: ViewDispl
     capture,
     /** What the window shows of the present document, as JPEG in Base64. */
     lastPicture: () => lastPicture,
+    lastInputAt: () => lastInputAt,
     /** Settles when the page has been told the size of its place. */
     atRest: async () => resize?.done.promise,
     /** A size of its own, whatever its place; null ends that. */
