@@ -25,7 +25,7 @@ import type { ViewPage } from './view-page.ts'
 /** So long after the user's last key or click he is done with them, and the agent waits no longer than the other for it. */
 const USER_PAUSE_MS = 1500
 const LONGEST_WAIT_MS = 30_000
-const USER_ACTED = {
+const USER_ACTED: EngineResult = {
   ok: false,
   errorCode: 'USER_ACTED',
   error: '用户刚刚亲自在这个页面里点击或输入过，本次操作未执行：他可能改了内容，也可能已经提交',
