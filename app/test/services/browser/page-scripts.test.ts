@@ -162,6 +162,20 @@ describe('in a page', () => {
     ])
   })
 
+  test('ticks and crosses that are only drawn are no text, and are said to be there', async () => {
+    const [tick, cross, home] = ['M5 13l4 4', 'M6 18L18 6', 'M1 1'].map((d) => `<svg><path d="${d}"/></svg>`)
+    const list = (...icons: unknown[]) => `<ul>${icons.map((icon, at) => `<li>${icon} Point ${at}`).join('')}</ul>`
+    for (const [html, isTold] of [
+      [list(tick, cross, tick), true],
+      [`<table><tr><td>Login<td>${tick}</table>`, true],
+      [list(tick, cross, home), false],
+      [list(tick, tick) + `<table><tr><td>Ann<td><button>${cross}</button></table>`, false],
+    ] as const) {
+      await open(html)
+      expect((await snapshot()).textRest?.includes('outerHTML') ?? false, html).toBe(isTold)
+    }
+  })
+
   test('a full inbox leaves room for the opened mail', async () => {
     await open(`${'Subject '.repeat(1000)}<iframe srcdoc="The contract is K-7781"></iframe>`)
     const { textPreview, textRest } = await snapshot()

@@ -3,6 +3,7 @@
 import { oneLine } from '../../../foundation/base/unknown-value.ts'
 import { formatRef, REF_ATTRIBUTE, refLifecycleNote } from '../element-refs.ts'
 import { matches, ofDocument } from './dom.page.ts'
+import { drawnSignsNote } from './drawn-signs.page.ts'
 import {
   attributeOf,
   bodyText,
@@ -290,7 +291,8 @@ const textsOfFrames = () =>
 export function snapshot(plan: SnapshotPlan): BrowserSnapshot {
   const { refs, ...found } = collect(plan)
   const text = window === top || isShown(window) ? pageText() : ''
-  const preview = previewOf(text, restOfText(text), plan.ownDocumentOnly ? [] : textsOfFrames())
+  const textRest = [restOfText(text), drawnSignsNote()].filter(Boolean).join('；') || undefined
+  const preview = previewOf(text, textRest, plan.ownDocumentOnly ? [] : textsOfFrames())
   restamp(refs, plan.snapshotId)
   return {
     url: location.href,
