@@ -42,12 +42,15 @@ function creationMessage(plan: PlanRecord) {
 }
 
 function summaryOf(plan: PlanRecord) {
-  const { id, name, enabled, trigger, rrule, onceAt, todos, attempt, outcome, model, modelRoute, workspace } = plan
+  const { id, name, enabled, trigger, rrule, onceAt, prompt, todos, attempt, outcome } = plan
+  const { model, modelRoute, workspace } = plan
   const { objective, checks, cwd } = plan.goal
   const fact = plan.evidence.at(-1)
   const next = trigger === 'schedule' ? nextRun(plan) : null
   return {
-    ...{ id, name, enabled, trigger, rrule, onceAt, todos },
+    ...{ id, name, enabled, trigger, rrule, onceAt },
+    // Asked to add a word to it, the model would write it anew from the name, and a phone number in it would be gone.
+    ...{ prompt, todos },
     ...(trigger === 'goal' && { goal: { objective, checks: checks.map(({ command }) => command), cwd } }),
     ...{ attempt, outcome, model, modelRoute, workspace },
     lastCheck: fact ? { command: fact.command, ok: fact.ok, exitCode: fact.exitCode, at: fact.at } : null,
@@ -78,8 +81,8 @@ function listPlans(plans: PlanRecord[]) {
   const all = plans.map(summaryOf)
   if (!isTooLong(all)) return { plans: all }
   const { live = [], over = [] } = Object.groupBy(plans, (plan) => (isOver(plan) ? 'over' : 'live'))
-  const full = live.map(summaryOf)
-  const shown = isTooLong(full) ? live.map(briefOf) : full
+  const withPrompts = live.map((plan) => ({ ...briefOf(plan), prompt: plan.prompt }))
+  const shown = [live.map(summaryOf), withPrompts].find((rows) => !isTooLong(rows)) ?? live.map(briefOf)
   const ended = over.toReversed().map(briefOf)
   while (ended.length && isTooLong([...shown, ...ended])) ended.pop()
   const omitted = over.length - ended.length

@@ -175,7 +175,7 @@ test('the model makes, changes, switches and deletes plans', async () => {
   const goal = await call('plan_create', { prompt: 'p', goal: { objective: 'o', checks: ['a', 'b'] } })
   expect(goal.message).toContain('验收检查 「a」、「b」。')
   expect((await call('plan_list')).plans).toMatchObject([
-    { id, enabled: false, sessionId, workspace: '', running: false, lastRunOk: false, lastRunSummary: 'disk full' },
+    { id, prompt: 'p', enabled: false, sessionId, workspace: '', lastRunOk: false, lastRunSummary: 'disk full' },
     { goal: { checks: ['a', 'b'] }, workspace: workspacePath, sessionId: expect.not.stringContaining(sessionId) },
   ])
   const { note } = await call('plan_delete', { id })
