@@ -35,6 +35,8 @@ interface Run extends RunningPlan {
   /** While it waited for that, the plan was deleted, put off or switched off. */
   isWithdrawn?: boolean
   isHeldUp?: boolean
+  /** The model has answered: from here on it is at work, and only a stop ends it. */
+  isAnswered?: boolean
 }
 
 const STOPPED_WHILE_WAITING = { ok: false, aborted: true, error: '已停止', summary: '已停止' }
@@ -58,8 +60,8 @@ export function createPlanTurns(deps: PlanTurnDeps) {
   /** The session list shows only sessions with messages, so the user turn is stored before the run is announced. */
   async function openTurn(given: PlanRecord, run: Run, limits: AgentLimits, { dueAt, wanted, withdrawn }: PlanStart) {
     withdrawn.addEventListener('abort', () => {
-      if (run.place) return
-      run.isWithdrawn = true
+      if (run.isAnswered) return
+      run.isWithdrawn = !run.place
       run.controller.abort()
     })
     try {
@@ -113,6 +115,7 @@ export function createPlanTurns(deps: PlanTurnDeps) {
       const keepProgress = keepTurnProgress(gateway, asked, report.traceSoFar)
       const onPhase: LoopPhaseListener = (...event) => {
         report.onPhase(...event)
+        if (event[0] === 'llm_delta' || event[0] === 'llm_response') run.isAnswered = true
         if (event[0] === 'llm_reconnect_wait') tellHeldUp(turn.plan, run, start.dueAt)
         keepProgress(...event)
       }

@@ -329,6 +329,15 @@ test('a plan that could not do its work does not pass for done', async () => {
     `zolvia.plansSave({ name: '出门', prompt: '六点的火车', onceAt: new Date(Date.now() + 500).toJSON() })`,
   )
   await until(app.mainLog).toMatch(/到点了，.* · 出门 六点的火车.*计划完成 · 出门 该出门了/s)
+
+  // Whoever deletes it meanwhile does not get it after all.
+  script = Array(99).fill(busy)
+  await page.evaluate(
+    `zolvia.plansSave({ name: '群发', prompt: '发出通讯', onceAt: new Date(Date.now() + 500).toJSON() })`,
+  )
+  await until(app.mainLog).toContain(' · 群发 发出通讯')
+  await page.evaluate(`zolvia.plansDelete('${storedPlans(app).at(-1)!.id}')`)
+  await until(app.mainLog).toContain('计划结束: 群发 stopped')
 })
 
 test('what was asked before a reminder came can still be taken back, and the reminder stays', async () => {
