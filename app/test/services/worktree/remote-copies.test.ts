@@ -350,16 +350,19 @@ testSsh('a session moves into its copy, and a new copy makes room among those of
   await using server = await startSshServer()
   const { host, repoPath, git } = await repoOnHost(server)
   const copyOf = (sessionId: string) => remoteWorktreePath(repoPath, sessionId)
-  const others = ['dirty', 'trained', 'leased', 'recent', 'elsewhere', 'unnoted']
+  const others = ['dirty', 'trained', 'serving', 'leased', 'recent', 'elsewhere', 'unnoted']
   for (const sessionId of others) await ensureRemoteWorktree(host, { repoPath, sessionId })
   const noteOf = (sessionId: string) => join(copyOf(sessionId), '..', USED_NOTE)
-  for (const sessionId of ['s', 'dirty', 'trained', 'leased', 'recent']) utimesSync(noteOf(sessionId), 1000, 1000)
+  for (const sessionId of ['s', 'dirty', 'trained', 'serving', 'leased', 'recent'])
+    utimesSync(noteOf(sessionId), 1000, 1000)
   rmSync(noteOf('unnoted')) // made by an earlier version
   // Stands for a colleague's, closed to us.
   runScript(join(repoPath, '.zolvar/worktrees'), 'mkdir sess-00000000; ln -s /no/such/note sess-00000000/.used')
   runScript(copyOf('dirty'), 'touch new')
   runScript(repoPath, 'printf "%s\\n" "*.pt" node_modules .pytest_cache >> .git/info/exclude')
   runScript(copyOf('trained'), 'mkdir runs; echo weights > runs/best.pt') // the result of a night, which git ignores
+  const bot = spawn('sleep', ['300'], { cwd: copyOf('serving') })
+  onTestFinished(() => void bot.kill())
   runScript(copyOf('s'), 'mkdir -p web/node_modules .pytest_cache; touch web/node_modules/a .pytest_cache/b')
   runScript(copyOf('s'), 'git checkout -q --detach; echo own > a.txt; git commit -qam own')
 
@@ -386,7 +389,7 @@ testSsh('a session moves into its copy, and a new copy makes room among those of
   await logged('拿不到会话表')
   sessions = [{ id: 'recent', updatedAt: Date.now() }]
   await enter('second', repoPath)
-  await logged('2 份有未提交改动')
+  await logged('3 份有未提交改动')
   const left = ['s', 'first', ...others, 'second'].filter((id) => existsSync(copyOf(id)))
   expect(left).toEqual(['first', ...others, 'second'])
   expect(existsSync(noteOf('unnoted'))).toBe(true)
