@@ -55,7 +55,7 @@ const webTextSummary: Summary = ({ text, length, truncated }) =>
   isGiven(text) ? `${textOf(length ?? textOf(text).length)} 字${truncated ? '（已截断）' : ''}` : null
 
 const navigationSummary: Summary = (result, name) => `${name.slice('browser_'.length)} → ${head(pageOf(result), 80)}`
-const pageActionSummary: Summary = ({ ok }) => (ok === false ? '失败' : DONE)
+const pageActionSummary: Summary = ({ ok, name }) => (ok === false ? '失败' : DONE + after(' · ', name))
 
 const OTHER_SUMMARIES: ReadonlyMap<string, Summary> = new Map<string, Summary>([
   [

@@ -153,6 +153,11 @@ describe('in a page', () => {
     ])
   })
 
+  test('a button is called by what stands on it', async () => {
+    await open('<button name="plan" value="1">Basic</button><button name="plan" value="2">Pro</button>')
+    expect((await snapshot()).elements).toMatchObject([{ name: 'Basic' }, { name: 'Pro' }])
+  })
+
   test('a group of them tells its heading too', async () => {
     const flight = (name: string) =>
       `<li><!-- card --><h3>${name}</h3><div>${['Light', 'Flex'].map((fare) => `<p>${fare} <button>Select</button></p>`).join('')}</div>`

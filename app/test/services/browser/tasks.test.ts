@@ -29,7 +29,7 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     await call('type', { ref: day, text: '2026-03-04' }) // which the field before must not get
     expect(await attempt('fill', { ref: agree, text: 'yes', timeoutMs: 500 })).toMatchObject({ ok: false })
     await call('select_option', { ref: size, label: 'Large' })
-    await call('click', { ref: agree })
+    expect(await call('click', { ref: agree })).toMatchObject({ name: 'agree' }) // for whoever reads of the ref later
     await call('type', { selector: '#rich', text: 'er' })
     await call('fill', { selector: '#editor', text: 'drawn' })
     expect(await read('[rich.textContent, editor.editContext.text]')).toEqual(['richer', 'drawn'])

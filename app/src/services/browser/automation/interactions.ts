@@ -77,6 +77,7 @@ export async function click(call: PageCall, args: ClickArgs) {
   const target = await locateTarget(call, args)
   const how = { button: normalizeClickButton(args.button), clickCount: normalizeClickCount(args.clickCount) }
   const point = await attemptIn(target, buildClickCoordsScript(target.inFrame))
+  const name = point.ok ? point.name : undefined
   try {
     // The driver takes the control's own label for a cover, and a control that is only drawn by its label for hidden.
     if (point.ok && point.ownLabel && target.entry.main) await call.page.mouse.click(point.x, point.y, how)
@@ -86,14 +87,14 @@ export async function click(call: PageCall, args: ClickArgs) {
     const reason = stripVTControlCharacters(messageOf(error)) || '点击失败' // the driver colours its log
     if (reason.includes('click action done')) {
       call.record('click', actedOn(args, target))
-      return { ok: true, ...how, clickedVia: 'locator', ...target.place, note: STILL_LOADING }
+      return { ok: true, name, ...how, clickedVia: 'locator', ...target.place, note: STILL_LOADING }
     }
     if (/performing click action\s*$/.test(reason)) throw codedError('PAGE_TIMEOUT', reason) // the page is busy with it
     call.record('click', { ok: false, error: reason })
     throw await clickFailure(call, args, target, reason)
   }
   call.record('click', actedOn(args, target))
-  return { ok: true, ...how, clickedVia: 'locator', ...target.place }
+  return { ok: true, name, ...how, clickedVia: 'locator', ...target.place }
 }
 
 /** Null for an element that has no value of a field, or is not there. */

@@ -35,6 +35,15 @@ export function tickOf(element: Element): boolean | undefined {
 export const shownTextIn = (element: Element) => withRaisedFigures(propertyOf(element, 'innerText'), element)
 export const textIn = (element: Element) => shownTextIn(element) || element.textContent
 
+/** By what a user or the page's author calls it. */
+export function labelOf(element: Element): string {
+  const named = ['aria-label', 'placeholder', 'title'].map((name) => attributeOf(element, name)).find(Boolean)
+  const text = () => shownTextIn(element).trim().slice(0, 120)
+  // Of buttons that send a choice all have one `name`.
+  const called = (hasTag(element, 'button') && text()) || attributeOf(element, 'name')
+  return (named || called || text() || shownValueOf(element)).trim()
+}
+
 /** What has no box is not drawn, and its `innerText` would be all that it hides. */
 function isDrawn(element: Element): boolean {
   const range = new Range()

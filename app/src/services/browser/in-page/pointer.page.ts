@@ -1,10 +1,12 @@
 // Brings an element into view and tells where it then lies, for the engine's own mouse.
-import { aimAt, centreOf, describeElement, isEmptyBox } from './elements.page.ts'
+import { oneLine } from '../../../foundation/base/unknown-value.ts'
+import { aimAt, centreOf, describeElement, isEmptyBox, labelOf } from './elements.page.ts'
 import { absoluteRect, framePathOf, hasTag } from './frames.page.ts'
 import type { Attempt, ClickPoint, Failure, Target } from './reports.ts'
 import type { PageScripts } from './scripts.ts'
 import { resolveTarget, withTarget } from './targets.page.ts'
 
+const NAME_LENGTH = 60
 const INVISIBLE: Failure = { ok: false, error: '元素不可见', errorCode: 'TARGET_INVISIBLE' }
 
 /** Also for what lies inside one. A disabled group of fields may hold links, which work. */
@@ -25,6 +27,7 @@ function clickPointOf(element: Element): Attempt<ClickPoint> {
     ok: true,
     ...{ x, y },
     tag: element.localName,
+    name: oneLine(labelOf(element)).slice(0, NAME_LENGTH),
     framePath: framePathOf(element),
     ...(coveredBy && { occludedBy: describeElement(coveredBy), errorCode: 'TARGET_OCCLUDED' }),
     crossOriginFrame,

@@ -48,6 +48,8 @@ export interface ElementDescription {
 /** In the viewport of the script's window. A covered element has one too: the caller decides what to do about it. */
 export interface ClickPoint extends Point {
   tag: string
+  /** A ref alone tells nobody later what was clicked. */
+  name: string
   framePath: string
   occludedBy?: ElementDescription
   errorCode?: 'TARGET_OCCLUDED'

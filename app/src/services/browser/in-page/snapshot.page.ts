@@ -9,6 +9,7 @@ import {
   bodyText,
   isEmptyBox,
   isStyledAway,
+  labelOf,
   occlusionOf,
   optionLabelOf,
   pageText,
@@ -60,11 +61,6 @@ function matchesMode(element: Element, mode: SnapshotMode): boolean {
   if (mode === 'interactive') return false
   const hasAria = element.getAttributeNames().some((name) => name.startsWith('aria-'))
   return hasAria || matches(element, `${HEADING_SEL}, ${SEMANTIC_SEL}`) || isClickable(element)
-}
-
-function labelOf(element: Element): string {
-  const named = ['aria-label', 'placeholder', 'title', 'name'].map((name) => attributeOf(element, name)).find(Boolean)
-  return (named || shownTextIn(element).trim().slice(0, 120) || shownValueOf(element)).trim()
 }
 
 const MAX_OPTIONS = 30

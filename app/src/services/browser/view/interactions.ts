@@ -90,7 +90,7 @@ export async function click(call: ViewCall, args: ClickArgs) {
   await call.panel.ensurePaintableSurface()
   const point = await awaitClickPoint(call, target, args)
   if (!point.ok) return refuse(call, 'click', args, point)
-  const { tag, framePath, occludedBy, isDisabled } = point
+  const { tag, name, framePath, occludedBy, isDisabled } = point
   const forced = args.force === true || undefined
   if (isDisabled && !forced)
     return refuse(call, 'click', args, { ok: false, error: '目标已禁用，点击不会生效', errorCode: 'TARGET_DISABLED' })
@@ -103,7 +103,7 @@ export async function click(call: ViewCall, args: ClickArgs) {
   await sendMouseClickAt(call, point, how)
   await sleep(how.clickCount === 2 ? PAUSE_MS.doubleClick : PAUSE_MS.click)
   call.recordTimeline('click', { target: acted, frame: framePath })
-  return { ok: true, tag, ...how, framePath, forced }
+  return { ok: true, tag, name, ...how, framePath, forced }
 }
 
 /** Only where it reaches the element: else the text would land in whatever has the focus, or had it before. */
