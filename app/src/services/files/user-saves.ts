@@ -39,6 +39,9 @@ export const statesKnownTo = (sessionId: string): [fileKey: string, state: strin
     .slice(-READS_STORED)
     .map(([place, state]) => [place.slice(placeOf(sessionId, '').length), state])
 
+const isKnownToAnyone = (fileKey: string, state: string) =>
+  [...reads].some(([place, known]) => known === state && place.endsWith(placeOf('', fileKey)))
+
 /** An edit reads the newest text by itself, and shows its agent nothing of what others have changed beside it. */
 export function noteStateEdited(
   fileKey: string,
@@ -52,7 +55,8 @@ export function noteStateEdited(
  * Refuses once: whoever writes again after that knows what he does. An edit needs no such check, since it reads first. What
  * the agent knew in an earlier turn counts too: it may still have that text before it, in one of its answers. Without
  * `since`, nobody can take the turn back, as in a chat. It replaces no file that it has never seen either: another
- * conversation has called its result `notes.md` too. What is newer than the turn, its commands have made.
+ * conversation has called its result `notes.md` too. What is newer than the turn, its commands have made, unless another
+ * conversation that is at work beside it knows the file.
  */
 export function assertUserTextSeen(
   fileKey: string,
@@ -68,7 +72,9 @@ export function assertUserTextSeen(
   const isSaveUnseen = save !== undefined && since !== undefined && save.at >= since && !save.seenBy.has(sessionId)
   const known = reads.get(placeOf(sessionId, fileKey))
   const isReadOutdated = Boolean(state && known && known !== state)
-  const isUnknown = Boolean(state && !known && (since === undefined || changedAt < since))
+  const isUnknown = Boolean(
+    state && !known && (since === undefined || changedAt < since || isKnownToAnyone(fileKey, state)),
+  )
   if (!isSaveUnseen && !isReadOutdated && !isUnknown) return
   save?.seenBy.add(sessionId)
   if (state && (known || isUnknown)) noteStateKnown(sessionId, fileKey, state)

@@ -57,7 +57,7 @@ function openWorkspace(place: Place, more: HandlerContextFacts = {}, ssh: Partia
   } as unknown as RpcHandlerDeps
   const put = (name: string, content: string | Buffer) => writeFiles(root, { [name]: content })
   const get = (name: string) => readFileSync(join(root, name))
-  return { dir, root, fs: createFsHandlers(deps), put, get, captured, asked }
+  return { dir, root, fs: createFsHandlers(deps), put, get, captured, asked, runAs: scope.runWithCallContext }
 }
 
 const turn = { undoSessionId: 's', undoTurnId: 't' }
@@ -333,6 +333,22 @@ test('no conversation replaces what it has never seen, only what was made since 
   expect(get('unseen.md').toString()).toBe('Monday')
   for (const name of ['unseen.md', 'notes.md', 'empty.md']) expect(await write(name)).toMatchObject({ ok: true })
 })
+
+test.each(places)(
+  'of two conversations at work at once, neither replaces the result of the other unseen, %s',
+  async (place) => {
+    const turnUndo = { getRecord: () => ({ createdAt: 0 }) } as unknown as HandlerContextFacts['turnUndo']
+    const { fs, get, root, runAs } = openWorkspace(place, { turnUndo })
+    const write = (sessionId: string) =>
+      runAs({ sessionId, runWorkspaceRoot: place === 'here' ? root : `ssh://ann@box${root}` }, () =>
+        fs['fs.write_file']({ filePath: 'report.md', data: `by ${sessionId}`, ...turn }),
+      )
+    await write('Porto')
+    await expect(write('Lisbon')).rejects.toMatchObject({ code: 'FILE_NOT_SEEN' })
+    expect(get('report.md').toString()).toBe('by Porto')
+    expect(await write('Porto')).toMatchObject({ ok: true })
+  },
+)
 
 test.each(places)('where nothing can be taken back, no agent replaces a file unseen, %s', async (place) => {
   const { fs, put, get } = openWorkspace(place)
