@@ -168,10 +168,13 @@ function signsInCells(root: HTMLElement): Map<HTMLElement, string> {
 
 /** Of what a plan has and has not, only a tick or a cross before each point tells which. A menu has an icon for each. */
 function writeSignsInLists(root: HTMLElement) {
-  const items = root.querySelectorAll('li').flatMap((item) => {
-    const icon = item.querySelector('svg, img, i')
-    const isAlone = icon && !oneLine(icon.text) && item.querySelector('li') === null
-    const sign = isAlone ? signOf([icon, ...icon.querySelectorAll('*')]) : ''
+  const icons = new Map<HTMLElement, HTMLElement>()
+  for (const icon of root.querySelectorAll('svg, img, i')) {
+    const item = icon.closest('li')
+    if (item && !icons.has(item)) icons.set(item, icon)
+  }
+  const items = [...icons].flatMap(([item, icon]) => {
+    const sign = oneLine(icon.text) ? '' : signOf([icon, ...icon.querySelectorAll('*')])
     return sign ? [{ item, sign }] : []
   })
   const counts = Map.groupBy(items, ({ sign }) => sign)
@@ -308,13 +311,18 @@ const isHeading = (element: HTMLElement) =>
   tagOf(element) === 'button' &&
   (element.hasAttribute('aria-expanded') || /^(h[1-6]|dt)$/i.test(element.parentNode?.rawTagName ?? ''))
 
-/** The date of an article, the name of a plan or a question. The page's own header has a menu or a search. */
-const isHeaderOfPart = (element: HTMLElement) => element.querySelector('nav, ul, form, input') === null
+/** What a menu or a search lies in, such as the page's own header. That of an article has its date, or a plan's name. */
+function holdersOfMenus(container: HTMLElement): Set<HTMLElement> {
+  const holders = new Set<HTMLElement>()
+  for (const menu of container.querySelectorAll('nav, ul, form, input'))
+    for (let at = menu.parentNode; at && !holders.has(at); at = at.parentNode) holders.add(at)
+  return holders
+}
 
-function isNoise(element: HTMLElement): boolean {
+function isNoise(element: HTMLElement, withMenu: Set<HTMLElement>): boolean {
   const signature = `${element.getAttribute('class') ?? ''} ${element.id}`.toLowerCase()
   const names = [tagOf(element), ...signature.split(/[\s_-]/)]
-  if (names.includes('header') && isHeaderOfPart(element))
+  if (names.includes('header') && !withMenu.has(element))
     return names.some((name) => name !== 'header' && NOISE_WORDS.has(name))
   return (
     (NOISE_TAGS.has(tagOf(element)) && !isContentForm(element) && !isHeading(element)) ||
@@ -323,7 +331,9 @@ function isNoise(element: HTMLElement): boolean {
 }
 
 /** Code stays whole: its colouring has classes such as "comment". */
-function stripNoise(container: HTMLElement) {
-  container.childNodes = container.childNodes.filter((node) => !(node instanceof HTMLElement && isNoise(node)))
-  for (const child of container.children) if (tagOf(child) !== 'pre') stripNoise(child)
+function stripNoise(container: HTMLElement, withMenu = holdersOfMenus(container)) {
+  container.childNodes = container.childNodes.filter(
+    (node) => !(node instanceof HTMLElement && isNoise(node, withMenu)),
+  )
+  for (const child of container.children) if (tagOf(child) !== 'pre') stripNoise(child, withMenu)
 }
