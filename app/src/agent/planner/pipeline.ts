@@ -115,7 +115,8 @@ function notesOfLeftovers(runId: string, results: string[], inUse: string[]): st
   const places = [...new Set(results)].filter((path) => !isApart(path))
   const notes = [
     places.length && `执行器写到 git 忽略位置的文件不随「应用改动」进入项目，它们现在在：${named(places)}`,
-    apart.length && `会话副本里已有同名的文件，没有被覆盖。执行器写到 git 忽略位置的结果在：${named(apart)}`,
+    apart.length &&
+      `执行器写到 git 忽略位置的这些结果不在会话副本里（那里若有同名的文件，是别的），它们在：${named(apart)}`,
     inUse.length && `执行器启动的程序还在它的副本里运行，它之后写出的文件只在那里：${inUse.join('、')}`,
   ]
   return notes.map((note) => (note ? `\n\n（${note}）` : '')).join('')

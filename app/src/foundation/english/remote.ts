@@ -8,8 +8,8 @@ export const REMOTE_PHRASES: Phrases = {
     'Some workers’ changes could not be merged into this conversation’s copy. They are still in the workers’ own copies, which you can ask me to commit and merge: {}',
   '执行器写到 git 忽略位置的文件不随「应用改动」进入项目，它们现在在：{}':
     '“Apply” does not bring the workers’ files that git ignores to the project. They are now in: {}',
-  '会话副本里已有同名的文件，没有被覆盖。执行器写到 git 忽略位置的结果在：{}':
-    'This conversation’s copy has files of the same names, which were not overwritten. The workers’ results that git ignores are in: {}',
+  '执行器写到 git 忽略位置的这些结果不在会话副本里（那里若有同名的文件，是别的），它们在：{}':
+    'These results of the workers, which git ignores, are not in this conversation’s copy (files of the same names there are others). They are in: {}',
   '执行器启动的程序还在它的副本里运行，它之后写出的文件只在那里：{}':
     'A program that a worker has started still runs in its copy. What it writes from now on is only there: {}',
   '副本里还有程序在运行，已保留': 'A program still runs in the copy, so it was kept',

@@ -177,6 +177,9 @@ test('what git ignores in a worker’s copy goes with the merge, and never with 
   await role('r', 'B', 'mkdir -p results/b; echo 2 > results/b/2.csv; echo A > -train.log')
   // Another training under the same names: its model stays beside its own figures.
   await role('r', 'D', 'mkdir -p out results; echo D > out/model.pt; echo 4 > results/4; echo D > -train.log')
+  // One whose work can't be merged.
+  const refused = await role('r', 'E', 'echo E > a.txt; mkdir results; echo 5 > results/5')
+  runScript(wtPath, 'echo mine > a.txt')
   const stopped = await role('stopped', 'A', 'mkdir results; echo 3 > results/3.csv')
   await archiveRunWorktrees(host, { repoPath, runId: 'stopped' })
   expect(existsSync(join(stopped.path, 'results/3.csv'))).toBe(true)
@@ -192,9 +195,10 @@ test('what git ignores in a worker’s copy goes with the merge, and never with 
   const [inSession, inWorkers] = [wtPath, apart].map((copy) =>
     ['-train.log', 'results/'].map((name) => join(copy, name)),
   )
-  expect([...new Set(results)].sort()).toEqual([...inSession!, ...inWorkers!, `${apart}/out/`].sort())
+  const others = [`${apart}/out/`, `${refused.path}/results/`]
+  expect([...new Set(results)].sort()).toEqual([...inSession!, ...inWorkers!, ...others].sort())
   expect(runScript(wtPath, 'cat results/*/* ./-train.log; ls')).toBe('1\n2\nA\n-train.log\na.txt\nb.txt\nresults\n')
-  expect(runScript(apart, 'cat out/* results/* ./-train.log; cd ../..; ls')).toBe('D\n4\nD\nC\n')
+  expect(runScript(apart, 'cat out/* results/* ./-train.log; cd ../..; ls')).toBe('D\n4\nD\nC\nE\n')
   await pruneRunWorktreeRoots(host, { repoPath, keep: 0, idleDays: 0 })
   expect(existsSync(join(apart, 'out/model.pt'))).toBe(true)
 })

@@ -1,12 +1,13 @@
 // The copies of a run's roles on an SSH host. Their work reaches the user by a merge into the session's copy.
 
+import { posix } from 'node:path'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { WORKTREES_DIR } from '../../../foundation/workspace/own-folder.ts'
 import { archiveCopy, pendingRefusal, removeCopy, resetCopy } from '../agent-copy.ts'
 import { askCopy, type Copy } from '../copy-script.ts'
 import { branchOf, idProblem, isSessionKey, runFolderOf } from '../layout.ts'
 import { listRunChanges, previewOf, type RunPreview, refusedPreview } from '../run-changes.ts'
-import { holdsResults, isInUse, moveResults } from './copy-results.ts'
+import { holdsResults, isInUse, listResults, moveResults } from './copy-results.ts'
 import {
   ensureHostCopy,
   hostCopyAt,
@@ -188,6 +189,9 @@ export async function mergeRunWorktrees(
         await removeRunWorktree(copy, { deleteBranch: true })
     } else {
       const place = { wtPath: hostCopyPath(run.repoPath, copy), branch: branchOf(copy) }
+      // Whoever merges the branch later gets none of these with it.
+      const ignored = await listResults(host, place.wtPath).catch(() => [])
+      results.push(...ignored.map((path) => posix.join(place.wtPath, path)))
       failed.push({
         roleId,
         conflict: Boolean(outcome.paths),
