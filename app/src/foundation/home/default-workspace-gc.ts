@@ -28,15 +28,18 @@ export const PROJECT_MARKERS: ReadonlySet<string> = new Set([
  */
 const USERS_FILE = new RegExp(
   `\\.(?:${[
-    'docx?|xlsx?|pptx?|pdf|wps|et|dps|od[tsp]|rtf|epub|html?|ics|vcf',
-    'jpe?g|hei[cf]|tiff?|mp4|mov|m4v|3gp|avi|mp3|m4a|wav|zip|7z|rar',
+    'docx?|xlsx?|pptx?|pdf|wps|et|dps|od[tsp]|rtf|epub|html?|ics|vcf|pages|numbers|key|eml|msg|mbox|tex|kdbx',
+    'jpe?g|hei[cf]|tiff?|cr[23]|nef|arw|dng|raf|orf|rw2|psd|xcf|mp4|mov|m4v|3gp|avi|mkv|wmv|mts',
+    'mp3|m4a|wav|flac|ogg|opus|aac|wma|midi?|zip|7z|rar|tar|t?gz|t?xz',
   ].join('|')})$`,
   'i',
 )
-/** An unpacked archive has these too, so in a folder they count only by themselves: letters, recipes, scanned bills. */
-const TEXT_DOCUMENT = /\.(?:txt|md|csv)$/i
+/** An unpacked archive has these too, so in a folder they count only by themselves: letters, bills, logos. */
+const TEXT_DOCUMENT = /\.(?:txt|md|csv|tsv|svg)$/i
+/** File managers, and the programs that keep notes or sync folders, leave such files beside the user's. */
+const LEFT_BY_PROGRAMS = /(?:^|[\\/])(?:\.|thumbs\.db$|desktop\.ini$)/i
 /** A lone one is a screenshot of the agent's. */
-const PICTURE = /\.(?:png|svg|webp|gif|bmp)$/i
+const PICTURE = /\.(?:png|webp|gif|bmp)$/i
 
 const FALLBACK_INTERVAL_MS = 6 * HOUR_MS
 const LONGEST_PLAN_RUN_MS = 6 * HOUR_MS
@@ -260,7 +263,7 @@ async function measure(dir: string) {
       if (item.isDirectory()) open.push(path)
       if (!item.isFile()) continue
       if (TEXT_DOCUMENT.test(item.name) || PICTURE.test(item.name)) readable++
-      else if (!item.name.startsWith('.')) others++ // a file manager leaves such notes
+      else if (!LEFT_BY_PROGRAMS.test(relative(dir, path))) others++
       const status = await lstat(path).catch(() => null)
       if (!status) continue
       bytes += status.size

@@ -50,13 +50,15 @@ test('documents and photos stay, whoever had them made or sorted without choosin
   const documents = [
     ...['年终总结.docx', '会议纪要.txt', '报销/十二月.XLSX', '照片/春节/IMG_1.JPG', '信件/王总.md'],
     ...['旅行计划.html', '手机视频/宝宝.MP4', '旧照片.zip', '菜谱/蛋糕.md', '账单/电费.png'],
+    ...['店标.svg', '邮件/律师.eml', '底片/IMG_2.CR2', '备份.tar.gz', '笔记/读书.md'],
   ]
   writeFiles(
     root,
     Object.fromEntries(
-      [...documents, '菜谱/蛋糕.png', 'screenshot.png', 'probe.py', 'unpacked/LICENSE.txt', 'unpacked/a.js'].map(
-        (name) => [name, 'x'],
-      ),
+      [
+        ...[...documents, '菜谱/蛋糕.png', '账单/Thumbs.db', '笔记/.vault/app.json'],
+        ...['screenshot.png', 'probe.py', 'unpacked/LICENSE.txt', 'unpacked/a.js'],
+      ].map((name) => [name, 'x']),
     ),
   )
   expect(await pruneDefaultWorkspace({ root, now: now + 400 * DAY })).toMatchObject({ deleted: 3 })
