@@ -76,6 +76,11 @@ test('a turn without a window gets runtime, peer and MCP tools; an explicit list
     'grep',
   ])
   expect(await buildMainAgentTools(runtime, [])).toEqual([])
+  // A model keeps to its list: what host_exec sends to the background is lost to it when host_proc is not there.
+  const named = JSON.stringify(toolsByNames(basic))
+    .replaceAll('\\n', ' ')
+    .match(/\b[a-z]+(_[a-z]+)+\b/g)
+  expect(named?.filter((name) => getToolByName(name) && !basic.includes(name))).toEqual([])
 })
 
 test('who may only look is offered nothing that changes something', () => {

@@ -54,7 +54,8 @@ export const HOST_TOOLS = [
   ),
   tool(
     'host_proc',
-    { offered: 'commands', changes: 'computer' },
+    // Without it nobody could read on what a command has said since it went to the background.
+    { offered: 'commands', changes: 'computer', withoutWindow: true },
     [
       '管理 host_exec 启动的进程：action=list 列出还在跑的进程（句柄、PID、命令、是否存活）；action=output 读进程输出（detached 任务和 waitMs 到时转后台的命令都行），可增量读，也可等待新输出；action=kill 按句柄或 pid 结束整棵进程树。',
       '只能管理本会话用 host_exec 启动的进程，不能结束系统里的任意进程。',
