@@ -91,7 +91,7 @@ export function assertUserTextSeen(
       `这个文件已经存在，里面可能是别人的或别的对话的内容，你还没有看过，所以没有覆盖：${path}`,
       {
         retryable: false,
-        suggestedFix: '先用 fs_read_file 读取；内容还有用就合并进去，或另取一个文件名',
+        suggestedFix: '先用 fs_read_file 读取；内容还有用就合并进去，或另取一个文件名；用户要的就是换掉它，就再写一次',
       },
     )
   throw codedError(
