@@ -75,6 +75,17 @@ testSsh("in an SSH workspace the browser opens the host's pages and writes the h
     expect(existsSync(path)).toBe(false)
   }
 
+  // Last month's bill has the same name.
+  await invokeRpc('browser.navigate', { sessionId: 'here', url: `http://127.0.0.1:${site.port}/form` })
+  for (const turnId of ['december', 'january']) {
+    const turn = { sessionId: 'here', turnId }
+    await invokeRpc('undo.turn_begin', { ...turn, workspaceRoot: here, runWorkspaceRoot: here })
+    const save = () => invokeRpc('browser.pdf', { sessionId: 'here', filePath: 'invoice.pdf' })
+    if (turnId === 'january') await expect(save()).rejects.toMatchObject({ code: 'FILE_NOT_SEEN' })
+    for (const _ of ['knowingly', 'again']) expect(await save()).toMatchObject({ path: join(here, 'invoice.pdf') })
+    await invokeRpc('undo.turn_finalize', turn)
+  }
+
   const closed = await freePort()
   await forwards.addForward(pool.getConnectedManager(target)!, { remotePort: closed, hostKey: sshTargetKey(target) })
   await expect(invokeRpc('browser.navigate', { ...call, url: `localhost:${closed}` })).rejects.toThrow(

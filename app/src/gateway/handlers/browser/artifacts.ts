@@ -1,4 +1,5 @@
 // The files that browser calls write and read back, on this machine or on the call's SSH host.
+import { statSync } from 'node:fs'
 import { mkdir, readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { codedError } from '../../../foundation/base/coded-error.ts'
@@ -7,8 +8,10 @@ import { ABSOLUTE_READ_MAX_BYTES } from '../../../foundation/settings/read-limit
 import { normalizeFilePathInput } from '../../../foundation/workspace/host-local.ts'
 import { assertAllowedPath, isPathMissingError } from '../../../foundation/workspace/path-policy.ts'
 import { defaultDownloadDir, defaultOutputName, ensureExtension } from '../../../services/browser/output-paths.ts'
-import { replaceFileContent } from '../../../services/files/file-replace.ts'
+import { fileKeyHere } from '../../../services/files/file-order.ts'
+import { fileState, replaceFileContent } from '../../../services/files/file-replace.ts'
 import type { RemoteFs } from '../../../services/files/remote-fs.ts'
+import { assertUserTextSeen, noteStateKnown } from '../../../services/files/user-saves.ts'
 import type { RpcHandlerDeps } from '../../handler-deps.ts'
 
 const SANDBOX_LABEL = 'browser_artifact'
@@ -40,14 +43,27 @@ export function createBrowserArtifacts(deps: RpcHandlerDeps) {
     return path
   }
 
+  /** Last month's bill was `invoice.pdf` too, maybe by this very conversation: each turn is refused anew, once. */
+  async function writeDocument(path: string, artifact: Artifact) {
+    const session = deps.getActiveCallSessionId() ?? ''
+    const turn = deps.turnUndo.runningRecord(session)
+    const [sessionId, key] = [turn?.turnId ?? session, await fileKeyHere(path)]
+    const changedAt = statSync(path, { throwIfNoEntry: false })?.ctimeMs
+    assertUserTextSeen(key, path, { sessionId, since: turn?.createdAt, state: fileState(path), changedAt })
+    await writeHere(path, artifact)
+    noteStateKnown(sessionId, key, fileState(path))
+    return path
+  }
+
   async function writeAt(filePath: string, artifact: Artifact) {
     const { remote, path, base } = resolveFsTarget(filePath)
     if (remote) return writeOnHost(remote, ensureExtension(path, artifact.ext), artifact)
     const absPath = ensureExtension(normalizeFilePathInput(path, base), artifact.ext)
     await assertSandboxWritable(absPath, SANDBOX_LABEL) // first: a folder that the user approves becomes a root
     const allowed = assertAllowedPath(absPath, deps.writeRootsForCall())
+    const writeIt = artifact.ext === 'pdf' && !deps.isCallByUser() ? writeDocument : writeHere
     const write = { filePath: allowed, remote: false, written: Buffer.from(artifact.content, artifact.encoding) }
-    return deps.writeForTurn(deps.getActiveCallSessionId(), write, () => writeHere(allowed, artifact))
+    return deps.writeForTurn(deps.getActiveCallSessionId(), write, () => writeIt(allowed, artifact))
   }
 
   /** On this machine the place is the program's own choice, so nobody is asked. */
