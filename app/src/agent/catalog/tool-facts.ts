@@ -11,6 +11,7 @@ export type ToolSection =
   | 'skills'
   | 'web'
   | 'browser'
+  | 'browserPdf'
   | 'browserAdvanced'
   | 'computer'
   | 'camera'
