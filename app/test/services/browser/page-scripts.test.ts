@@ -151,6 +151,24 @@ describe('in a page', () => {
       ],
       ...[['Chair'], ['Buy'], ['Table'], ['Buy'], ['Next']].map(([name]) => [name, undefined]),
     ])
+
+    // What only one row has says nothing of its place, nor does what a field sends.
+    const item = (id: number, name: string, star: string) =>
+      `<li><a href="#${id}"></a><input value="${id}"><b title="${star}" role="button">☆</b> ${name} <button>Remove</button>`
+    await open(`<ul>${item(1, 'Chair', 'Starred')}${item(2, 'Table', 'Plain')}${item(3, 'Lamp', 'Plain')}</ul>
+      <p><label>City <input name="city"></label></p>`)
+    const rows = (await snapshot()).elements.filter(({ tag }) => tag === 'input' || tag === 'button')
+    expect(rows.map(({ near }) => near?.split(' ')[1])).toEqual([
+      ...['Chair', 'Chair', 'Table', 'Table', 'Lamp', 'Lamp', undefined],
+    ])
+  })
+
+  test('what is sold out or taken can be told from what is to be had', async () => {
+    await open(`<button>S</button><button disabled>M</button><button aria-disabled="true">L</button>
+      <label>Pick up<input type="radio" disabled></label><select><option>9:00<option disabled>10:00</select>`)
+    const { elements } = await snapshot()
+    expect(elements.map(({ disabled }) => disabled)).toEqual([undefined, true, true, true, true, undefined])
+    expect(elements.at(-1)?.options?.map(({ disabled }) => disabled)).toEqual([undefined, true])
   })
 
   test('a button is called by what stands on it', async () => {

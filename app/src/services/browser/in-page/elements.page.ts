@@ -1,7 +1,7 @@
 // What can be said of an element: its text and value, a short way to name it, and what covers it.
 import { raisedFigures } from '../../../foundation/base/raised-figures.ts'
 import { oneLine, textOf } from '../../../foundation/base/unknown-value.ts'
-import { ofDocument, ofElement } from './dom.page.ts'
+import { matches, ofDocument, ofElement } from './dom.page.ts'
 import { absoluteRect, framePlace, hasTag, isFrameElement } from './frames.page.ts'
 import type { Box, ElementDescription, Point } from './reports.ts'
 
@@ -31,13 +31,23 @@ export function tickOf(element: Element): boolean | undefined {
   return state === undefined ? undefined : state === 'true'
 }
 
+/** A size that is sold out, a time that is taken: its text is the same. */
+export function isGreyed(element: Element): boolean {
+  const control = (hasTag(element, 'label') && element.control) || element
+  return matches(control, ':disabled, [aria-disabled=true]')
+}
+
 /** As a reader sees it: the cents of a price do not join its figure. */
 export const shownTextIn = (element: Element) => withRaisedFigures(propertyOf(element, 'innerText'), element)
 export const textIn = (element: Element) => shownTextIn(element) || element.textContent
 
+/** The name that it tells its users itself. */
+export const ownLabelOf = (element: Element) =>
+  ['aria-label', 'placeholder', 'title'].map((name) => attributeOf(element, name)).find(Boolean)
+
 /** By what a user or the page's author calls it. */
 export function labelOf(element: Element): string {
-  const named = ['aria-label', 'placeholder', 'title'].map((name) => attributeOf(element, name)).find(Boolean)
+  const named = ownLabelOf(element)
   const text = () => shownTextIn(element).trim().slice(0, 120)
   // Of buttons that send a choice all have one `name`.
   const called = (hasTag(element, 'button') && text()) || attributeOf(element, 'name')

@@ -8,10 +8,12 @@ import {
   attributeOf,
   bodyText,
   isEmptyBox,
+  isGreyed,
   isStyledAway,
   labelOf,
   occlusionOf,
   optionLabelOf,
+  ownLabelOf,
   pageText,
   propertyOf,
   selectorHint,
@@ -72,6 +74,7 @@ const optionsOf = (select: HTMLSelectElement) => ({
     value: option.value,
     label: optionLabelOf(option).slice(0, 80),
     selected: option.selected,
+    disabled: isGreyed(option) || undefined,
   })),
   moreOptions: Math.max(0, select.options.length - MAX_OPTIONS) || undefined,
 })
@@ -89,6 +92,7 @@ function rowOf(element: Element, ref: string, framePath: string, mode: SnapshotM
     href: propertyOf(element, 'href'),
     value: shortened(shownValueOf(element)),
     checked: tickOf(element),
+    disabled: isGreyed(element) || undefined,
     frame: framePath === 'main' ? 'main' : 'iframe',
     ...(hasTag(element, 'select') && optionsOf(element)),
     framePath,
@@ -211,7 +215,12 @@ function headingOf(place: Element, counts: Map<Element, number>): string {
 /** Of thirty "Delete" the model would have to count its way to the right one: each tells the row in which it stands. */
 function tellAlikeApart(elements: SnapshotElement[], refs: Record<string, Element>) {
   const alike = new Map<string, number>()
-  const keyOf = ({ tag, name, href, value }: SnapshotElement) => JSON.stringify([tag, name, href, value])
+  function keyOf({ ref, tag, type, name, href, value }: SnapshotElement) {
+    const element = refs[ref]
+    // Else a field is called by what it sends: "qty[17]" tells no article.
+    const isUnnamed = element && hasTag(element, 'input', 'select', 'textarea') && !ownLabelOf(element)
+    return JSON.stringify(isUnnamed ? [tag, type] : [tag, name, href, value])
+  }
   for (const row of elements) alike.set(keyOf(row), (alike.get(keyOf(row)) ?? 0) + 1)
   const isAlone = (row: SnapshotElement) => alike.get(keyOf(row)) === 1
 
@@ -229,9 +238,14 @@ function tellAlikeApart(elements: SnapshotElement[], refs: Record<string, Elemen
     let place = refs[row.ref]
     if (!counts || !place) return
     while (place.parentElement && counts.get(place.parentElement) === 1) place = place.parentElement
-    for (let before = index - 1; before >= 0 && place.contains(refs[elements[before]!.ref]!); before--)
-      if (isAlone(elements[before]!)) return // as the link with the article's name before its button
     const near = oneLine(textIn(place)).slice(0, NEAR_LENGTH)
+    /** As the link with the article's name before its button. The one star in a list of mails tells nothing. */
+    const tellsPlace = (other: SnapshotElement) =>
+      isAlone(other) &&
+      /[\p{L}\p{N}]{2}/u.test(other.name) &&
+      near.startsWith(oneLine(other.name).slice(0, NEAR_LENGTH))
+    for (let before = index - 1; before >= 0 && place.contains(refs[elements[before]!.ref]!); before--)
+      if (tellsPlace(elements[before]!)) return
     if (near && near !== row.name) row.near = headingOf(place, counts) + near
   })
 }

@@ -27,10 +27,11 @@ export interface SnapshotElement {
   href: string
   value: string
   checked?: boolean
+  disabled?: true
   /** The text around one of several that read alike. */
   near?: string
   frame: 'main' | 'iframe'
-  options?: { value: string; label: string; selected: boolean }[]
+  options?: { value: string; label: string; selected: boolean; disabled?: true }[]
   moreOptions?: number
   framePath: string
   selector?: string
