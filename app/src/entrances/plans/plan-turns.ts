@@ -42,6 +42,9 @@ interface Run extends RunningPlan {
 const STOPPED_WHILE_WAITING = { ok: false, aborted: true, error: '已停止', summary: '已停止' }
 const STOPPED_BY_USER = { cont: false, stop: 'stopped' } as const
 
+/** Reminders of one time follow each other within it. */
+const PLAN_AHEAD_MS = 30_000
+
 const seconds = (ms: number) => Math.round(ms / 1000)
 
 export function createPlanTurns(deps: PlanTurnDeps) {
@@ -70,13 +73,13 @@ export function createPlanTurns(deps: PlanTurnDeps) {
       run.sessionId = bound.deliver.sessionId
       // Its time has passed: should the program end while the session is still busy, the next start has to tell.
       if (bound.trigger === 'schedule') plansStore.beginRun(bound.id, { runId: run.runId, sessionId: '' })
-      const holder = askerOf(run.sessionId)
-      if (holder && holder.kind !== 'plan') tellHeldUp(bound, run, dueAt)
+      const { kind = 'plan' } = askerOf(run.sessionId) ?? {}
+      const wait = setTimeout(tellHeldUp, kind === 'plan' ? PLAN_AHEAD_MS : 0, bound, run, dueAt)
       run.place = await takeSessionTurn(run.sessionId, {
         asker: { kind: 'plan', name: bound.name },
         signal: run.controller.signal,
         stop: () => run.controller.abort(),
-      })
+      }).finally(() => clearTimeout(wait))
       const plan = wanted()
       if (!plan) {
         run.isWithdrawn = true
