@@ -202,9 +202,11 @@ export function createPlansHandlers(deps: MainToolDeps): MainToolHandlers {
       return { ok: true, id: old.id, enabled, change: receipt(old.id, states), note }
     }),
 
-    plan_run: onPlan('plan_run', NO_SCHEDULER, ({ runNow }, { id, name }) => {
+    plan_run: onPlan('plan_run', NO_SCHEDULER, ({ runNow }, { id, name, onceAt }) => {
       void runNow(id) // a whole turn of its own, which must not hold up this one
-      const note = '已触发一次执行：结果会出现在该计划绑定的会话里，不要在这里等；要看跑没跑完就 plan_list 查该计划状态'
+      const isEarly = Date.parse(onceAt) > Date.now()
+      const usedUp = isEarly ? '。它只执行一次：这次跑成后就停用，原定时间不再执行；那时也要执行，就另建一条' : ''
+      const note = `已触发一次执行：结果会出现在该计划绑定的会话里，不要在这里等；要看跑没跑完就 plan_list 查该计划状态${usedUp}`
       return { ok: true, triggered: true, planId: id, name, note }
     }),
 

@@ -19,9 +19,10 @@ const NOTICE_MAX_CHARS = 200
 const GOAL_ACTIONS = { pause: pauseGoal, resume: resumeGoal, clear: clearGoal }
 
 /** Every end of a goal has switched its plan off. */
-function shortfallOf({ enabled }: PlanRecord, { ok, cutOff, outcome }: PlanRunResult): PlanRanPayload['shortfall'] {
+function shortfallOf(plan: PlanRecord, { ok, cutOff, outcome }: PlanRunResult): PlanRanPayload['shortfall'] {
+  const { enabled, onceAt } = plan
   if (!ok || outcome === 'complete') return null
-  if (outcome === undefined) return cutOff ? 'cut-off' : null
+  if (outcome === undefined) return cutOff ? 'cut-off' : !enabled && Date.parse(onceAt) > Date.now() ? 'early' : null
   return outcome ?? (enabled ? 'goes-on' : 'given-up')
 }
 
@@ -30,6 +31,7 @@ const SHORTFALLS = {
   'goes-on': '目标未完成，接着推进',
   'given-up': '目标未完成，已停下',
   blocked: '目标受阻',
+  early: '计划提前完成，原定时间不再执行',
 }
 
 type EndedRun = Pick<PlanRanPayload, 'ok' | 'summary' | 'error' | 'shortfall'>

@@ -91,6 +91,7 @@ const SHORTFALLS = {
   'goes-on': 'automation_notice_goes_on',
   'given-up': 'automation_notice_given_up',
   blocked: 'automation_notice_blocked',
+  early: 'automation_notice_early',
 } as const
 
 function noticeOf({ ok, stopped, shortfall }: PlanRanPayload) {

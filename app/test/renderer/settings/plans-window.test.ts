@@ -322,6 +322,13 @@ test('a plan that could not do its work does not pass for done', async () => {
     { lastRunOk: false, lastRunSummary: expect.stringContaining('custom:gone') },
   ])
 
+  // A reminder that is tried out before its time is used up, and whoever counts on it is told.
+  script = [{ text: '喝水' }]
+  const early = JSON.stringify({ name: '试试', prompt: 'x', onceAt: '2999-01-01T09:00' })
+  await page.evaluate(`zolvia.plansSave(${early}).then(({ plan }) => zolvia.plansRunNow(plan.id))`)
+  await page.getByText('计划提前完成，原定时间不再执行 · 试试', { exact: true }).waitFor()
+  expect(storedPlans(app).at(-1)).toMatchObject({ enabled: false, lastRunOk: true })
+
   // A reminder that reaches no model is heard of all the same, at its time.
   const busy = { status: 503, headers: { 'retry-after': '0' } }
   script = [busy, busy, busy, busy, { text: '该出门了' }]

@@ -51,6 +51,10 @@ export const PLANS_LABELS = {
   automation_executing: ['执行中…', 'Running…'],
   automation_stopped: ['已停止', 'Stopped'],
   automation_done: ['执行完成', 'Done'],
+  automation_done_early: [
+    '执行完成。它只执行一次，现已停用，原定时间不再执行；还要执行就重新启用',
+    'Done. It runs only once, so it is now disabled and will not run at its set time. Enable it if it still should',
+  ],
   automation_failed: ['失败：%s', 'Failed: %s'],
   automation_enable_failed: ['启用失败：%s', 'Could not switch: %s'],
   automation_saved: ['已保存', 'Saved'],
@@ -65,6 +69,10 @@ export const PLANS_LABELS = {
   automation_notice_goes_on: ['目标未完成，接着推进 · %s', 'Goal not reached yet, it goes on · %s'],
   automation_notice_given_up: ['目标未完成，已停下 · %s', 'Goal not reached, it has stopped · %s'],
   automation_notice_blocked: ['目标受阻 · %s', 'Goal blocked · %s'],
+  automation_notice_early: [
+    '计划提前完成，原定时间不再执行 · %s',
+    'Task done early, it will not run at its set time · %s',
+  ],
   automation_notice_failed: ['计划失败 · %s', 'Task failed · %s'],
   automation_new: ['添加计划', 'Add a task'],
   automation_edit: ['编辑计划', 'Edit the task'],

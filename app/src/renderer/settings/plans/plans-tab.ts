@@ -127,11 +127,11 @@ async function switchPlan({ id }: ListedPlan, enabled: boolean) {
   await refreshAutomationList()
 }
 
-async function runPlan({ id }: ListedPlan) {
+async function runPlan({ id, onceAt }: ListedPlan) {
   setAutomationHint('automation_executing')
   const result = await bridge.plansRunNow!(id).catch((error) => ({ ok: false, aborted: false, error }))
   if (result.aborted) setAutomationHint('automation_stopped')
-  else if (result.ok) setAutomationHint('automation_done')
+  else if (result.ok) setAutomationHint(Date.parse(onceAt) > Date.now() ? 'automation_done_early' : 'automation_done')
   else showFailure('automation_failed', result.error)
 }
 
