@@ -119,6 +119,8 @@ test('the pane shows the page of a turn, takes the user’s input, and closes ag
   const agentClicks = async () => (await pane.call('click', { selector: '#note' })).errorCode
   await pane.click(20, 70)
   await until(agentClicks).toBe('USER_ACTED')
+  await pane.call('scroll', { amount: 0 })
+  expect(await agentClicks()).toBe('USER_ACTED')
   await pane.call('snapshot')
   expect(await agentClicks()).toBeUndefined()
 

@@ -40,7 +40,7 @@ export function createPageOperations(
   emulation: ReturnType<typeof createEmulation>,
   surroundings: ViewSurroundings,
 ) {
-  /** When the agent has last seen the page, by the clock of the user's input. */
+  /** When the agent has last seen the page, by the clock of the user's input. To wait for a text there shows nothing else. */
   const seenAt = new WeakMap<ViewPage, number>()
 
   /** What he types would land in the agent's field, and what he has just sent would be sent again. */
@@ -54,28 +54,28 @@ export function createPageOperations(
   }
 
   /** `onDialog` is the answer when a dialog that waits for the agent opens meanwhile. */
-  function onPage<Args extends CallArgs>(work: Work<Args>, onDialog: EngineResult, sharesInput = false) {
+  function onPage<Args extends CallArgs>(work: Work<Args>, onDialog: EngineResult, does?: 'look' | 'input') {
     return async (args: Args): Promise<EngineResult> => {
       const before = table.activeTab()?.page
       const page = await table.ensureView()
       if (page.isHeld()) return DIALOG_PENDING
       if (!(await page.formIsAnswered(numberOr(args.timeoutMs, FORM_WAIT_MS)))) return FORM_PENDING
       await page.view.display.atRest()
-      if (sharesInput && (await hasUserActed(page))) return page.news.tell(USER_ACTED)
+      if (does === 'input' && (await hasUserActed(page))) return page.news.tell(USER_ACTED)
       const startedAt = performance.now()
       const result = await work(createViewCall(page, args, surroundings), args).catch((error) => {
         if (codeOf(error) !== DIALOG_PENDING.errorCode) throw error
         return onDialog
       })
-      seenAt.set(page, startedAt)
+      if (does === 'look') seenAt.set(page, startedAt)
       const isReplaced = before && before !== page && !page.state.url
       return page.news.tell(isReplaced ? { ...result, note: joinNotes(result.note, REPLACED_NOTE) } : result)
     }
   }
   const reads = <Args extends CallArgs>(work: Work<Args>) => onPage(work, DIALOG_PENDING)
+  const looks = <Args extends CallArgs>(work: Work<Args>) => onPage(work, DIALOG_PENDING, 'look')
   const acts = <Args extends CallArgs>(work: Work<Args>) => onPage(work, { ok: true, note: DIALOG_NOTE })
-
-  const usesInput = <Args extends CallArgs>(work: Work<Args>) => onPage(work, { ok: true, note: DIALOG_NOTE }, true)
+  const usesInput = <Args extends CallArgs>(work: Work<Args>) => onPage(work, { ok: true, note: DIALOG_NOTE }, 'input')
 
   /** It opens no page. */
   function needsPage(work: Work<CallArgs>, refusal: EngineResult) {
@@ -86,7 +86,7 @@ export function createPageOperations(
   function leaves(work: Work<LoadArgs>) {
     return async (args: LoadArgs) => {
       await table.shownPage()?.prepareToLeave()
-      return acts(work)(args)
+      return onPage(work, { ok: true, note: DIALOG_NOTE }, 'look')(args)
     }
   }
 
@@ -118,12 +118,12 @@ export function createPageOperations(
     drag: usesInput(drag),
     uploadFile: usesInput(uploadFile),
 
-    snapshot: reads(snapshot),
-    a11ySnapshot: reads(a11ySnapshot),
-    screenshot: reads(screenshot),
-    observe: reads(observe),
+    snapshot: looks(snapshot),
+    a11ySnapshot: looks(a11ySnapshot),
+    screenshot: looks(screenshot),
+    observe: looks(observe),
     pdf: reads(pdf),
-    evaluateScript: reads(evaluateScript),
+    evaluateScript: looks(evaluateScript),
     waitFor: reads(waitFor),
     emulate: reads(emulation.emulate),
     expect: (assertions: Assertion[], args: ExpectArgs) =>
