@@ -51,7 +51,10 @@ export const COMPOSER_LABELS = {
   queue_title: ['条待发送', 'waiting'],
   queue_title_paused: ['条待发送 · 已暂停', 'waiting · paused'],
   queue_hint: ['Enter 入队 · 发送键在运行中为停止', 'Enter queues · the send button stops a running task'],
-  queue_hint_paused: ['当前任务已停止，不会自动发出', 'The task has stopped; nothing is sent by itself'],
+  queue_hint_paused: [
+    '下一条消息完成后会接着发出，不再需要的请移除',
+    'Sent once your next message is done, unless you remove it',
+  ],
   queue_hint_editing: ['编辑中 · Enter 保存回队列', 'Editing · Enter saves to the queue'],
   queue_send_next: ['发送下一条', 'Send next'],
   queue_clear: ['清空', 'Clear'],

@@ -286,6 +286,7 @@ test("a queued turn that runs in one session does not hold up another session's 
     { text: 'done', holdEnd: held.b2.promise },
     { status: 402, holdStart: held.b3.promise },
     { text: 'done' },
+    { text: 'done' },
   ])
   await submit(page, 'a1')
   await model.received(1)
@@ -315,8 +316,11 @@ test("a queued turn that runs in one session does not hold up another session's 
   await submit(page, 'b4')
   held.b3.resolve()
   await texts(page, '.composer-queue-title').toEqual(['条待发送 · 已暂停'])
-  await page.click('#composer-queue-send-next')
-  expect(lastMessage(await model.received(6))).toContain('b4')
+  // Whoever now asks what became of b3 has read that b4 follows his question.
+  await texts(page, '.composer-queue-hint').toEqual([expect.stringContaining('下一条消息完成后会接着发出')])
+  await submit(page, 'b3 again')
+  expect(lastMessage(await model.received(6))).toContain('b3 again')
+  expect(lastMessage(await model.received(7))).toContain('b4')
 })
 
 test('what is typed and queued reaches the disk at once, and outlasts a browser that is killed', async () => {
