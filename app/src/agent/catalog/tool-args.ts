@@ -57,7 +57,9 @@ const validateSsh: Rule = (args) => {
   }
   // Secrets never travel through the model.
   if (isGiven(args.password) || isGiven(args.passphrase)) {
-    return invalid('ssh 不接受明文密码/口令参数：让用户在「连接」面板保存一次凭据后重试')
+    return invalid(
+      'ssh 不接受明文密码/口令参数：让用户在工作空间菜单里选「远程」，勾选「记住登录信息」连接一次，然后重试',
+    )
   }
   if (action === 'connect' && isBlank(args.profile) && isBlank(args.host)) {
     return missing('ssh connect 需要 profile（~/.ssh/config 别名）或 host', '先 action=list 看有哪些别名可用')

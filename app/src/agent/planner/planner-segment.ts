@@ -30,10 +30,7 @@ export function createPlannerSegments(deps: PlannerSegmentDeps, runs: SessionRun
   /** Here and not only in the page, for the planner makes copies and opens several streams. The default tier's switch counts for all. */
   function requireSwitch(tierId: string) {
     if ([tierId, 'default'].some((tier) => getAgentLimits(userData, tier).plannerMultiAgentEnabled)) return
-    throw codedError(
-      'PLANNER_DISABLED',
-      '「多 Agent 并行执行」未开启（设置 → 子 Agent → 多 Agent 并行执行），已拒绝启动 planner',
-    )
+    throw codedError('PLANNER_DISABLED', '「多 Agent 并行执行」未开启（帮助 → 编码参数），已拒绝启动 planner')
   }
 
   /** Each progress holds the whole trace, so only the newest is sent; no other phase overtakes it. */

@@ -149,7 +149,7 @@ export function createWorkerJobs(run: PlannerRun) {
 
   function announceConcurrency(jobs: PlannerWorkerJob[], { limit, note }: WorkerBatchPlan) {
     const reasons = [
-      `并发上限为 ${limit}（设置 → 多 Agent 并行的「并行执行器数」）`,
+      `并发上限为 ${limit}（帮助 → 编码参数 →「并行执行器上限」）`,
       jobs.some(({ tasks }) => tasks.length > 1) && '同一执行器的多个子任务在同一份副本里顺序执行',
       note,
     ]
@@ -168,7 +168,7 @@ export function createWorkerJobs(run: PlannerRun) {
     if (!copy.ok)
       throw new Error(
         `并行执行器 ${role} 没有拿到 worktree（工作区不是 git 仓库或创建失败）：已拒绝让多路执行器同时写主工作区。` +
-          '请改用 git 工作区，或在设置里关掉「多 Agent 并行执行」',
+          '请改用 git 工作区，或在 帮助 → 编码参数 里关掉「多 Agent 并行执行」',
       )
     if (!isRetry) return copy.path
     throwIfAborted(signal)
