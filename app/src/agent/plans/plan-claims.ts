@@ -7,7 +7,7 @@ import { readJsonFile } from '../../foundation/base/json-file.ts'
 import { listOf } from '../../foundation/base/unknown-value.ts'
 import type { PlanRecord } from './plan-record.ts'
 import { planLockPath } from './plans-file.ts'
-import { nextRun, toWallClock } from './recurrence.ts'
+import { lastRun, nextRun, toWallClock } from './recurrence.ts'
 import { parseRruleParts } from './rule-text.ts'
 
 /** More than the hour by which clocks are set back, for a plan of every minute. */
@@ -49,13 +49,10 @@ export function createPlanClaims(userData: string) {
       if (trigger !== 'schedule') return null
       const since = Date.parse(lastRunAt ?? createdAt)
       const isOver = nextRun(plan, startedAt) === null
-      let at = nextRun(plan, isOver ? since : Math.max(since, changedAt))
-      if (at === null || at > startedAt) return null
-      if (!isOver) {
-        let next = nextRun(plan, at)!
-        if (next - at <= DAILY_MS) return null
-        for (; next <= startedAt; next = nextRun(plan, next)!) at = next
-      }
+      const first = nextRun(plan, isOver ? since : Math.max(since, changedAt))
+      if (first === null || first > startedAt) return null
+      if (!isOver && nextRun(plan, first)! - first <= DAILY_MS) return null
+      const at = lastRun(plan, first, startedAt) ?? first
       return hasFired(id, at) ? null : at
     },
 
@@ -69,14 +66,8 @@ export function createPlanClaims(userData: string) {
       const isOften = /^(?:HOUR|MINUTE|SECOND)LY$/.test(parseRruleParts(rrule).FREQ ?? '')
       if (trigger !== 'schedule' || onceAt || isOften) return false
       const since = Math.max(Date.parse(lastRunAt ?? createdAt), changedAt)
-      // Backwards, or every day of a long absence would have to be worked out.
-      for (const days of [1, 7, 31, 366]) {
-        let last: number | null = null
-        const from = Math.max(since, startedAt - days * DAY_MS - HOUR_MS)
-        for (let at = nextRun(plan, from); at !== null && at <= startedAt; at = nextRun(plan, at)) last = at
-        if (last !== null) return !hasFired(id, last) && addTo('told', id, last)
-      }
-      return false
+      const last = lastRun(plan, since, startedAt)
+      return last !== null && !hasFired(id, last) && addTo('told', id, last)
     },
   }
 }

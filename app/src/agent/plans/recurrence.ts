@@ -2,7 +2,7 @@
 
 import { createRequire } from 'node:module'
 import { codedError } from '../../foundation/base/coded-error.ts'
-import { DAY_MS } from '../../foundation/base/durations.ts'
+import { DAY_MS, HOUR_MS } from '../../foundation/base/durations.ts'
 import { type PlanRecord, zonedTimeText } from './plan-record.ts'
 import { parseRruleParts, ruleTimeText, untilInstant } from './rule-text.ts'
 
@@ -50,6 +50,20 @@ export function nextRun(plan: PlanSchedule, after = Date.now()): number | null {
   } catch {
     return null
   }
+}
+
+/**
+ * The newest time after `since` that has come by `until`, of at most a year. Searched backwards, or every time of a long
+ * absence would have to be worked out.
+ */
+export function lastRun(plan: PlanSchedule, since: number, until: number): number | null {
+  for (const days of [0, 1, 7, 31, 366]) {
+    let last: number | null = null
+    const from = Math.max(since, until - days * DAY_MS - HOUR_MS) // the longest day has an hour more
+    for (let at = nextRun(plan, from); at !== null && at <= until; at = nextRun(plan, at)) last = at
+    if (last !== null || from === since) return last
+  }
+  return null
 }
 
 /** Enabled, and waiting for a time that never comes. */

@@ -4,7 +4,7 @@ import { noticeNewTimeZone } from '../../foundation/base/local-time-zone.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import type { PlanClaims } from './plan-claims.ts'
 import type { PlanRecord, PlanRunResult } from './plan-record.ts'
-import { nextRun } from './recurrence.ts'
+import { lastRun, nextRun } from './recurrence.ts'
 
 /** Timers stand still while the machine sleeps and ignore changes of the clock, so a wait looks at the clock this often. */
 const WAIT_SEGMENT_MS = 60_000
@@ -139,10 +139,14 @@ export function createPlansScheduler(deps: PlansSchedulerDeps) {
     entry.timer = setTimeout(lookAtClock, Math.min(at - since, WAIT_SEGMENT_MS)).unref()
   }
 
-  /** However many occurrences a sleep has passed over, this is their one run. One that finds the plan running is skipped. */
+  /**
+   * However many occurrences a sleep has passed over, this is their one run, and that of the newest: today's pills are not
+   * those of Friday. One that finds the plan running is skipped.
+   */
   function fire(plan: PlanRecord, at: number) {
-    arm(plan, Math.max(Date.now(), at + MIN_RUN_GAP_MS - 1))
-    startUnattended(plan, '计划', (now) => scheduleOf(now) === scheduleOf(plan), at)
+    const dueAt = lastRun(plan, at, Date.now()) ?? at
+    arm(plan, Math.max(Date.now(), dueAt + MIN_RUN_GAP_MS - 1))
+    startUnattended(plan, '计划', (now) => scheduleOf(now) === scheduleOf(plan), dueAt)
   }
 
   /** A plan whose schedule is unchanged keeps its timer, and so an occurrence that is due this very moment. */

@@ -129,6 +129,7 @@ test('nothing fires early; a sleep is made up for once, a time without the progr
   setClock('2027-02-14T15:00Z')
   await pass(HOUR)
   expect(program.runs.splice(0)).toEqual(['a 02-14T15:01'])
+  expect(program.state.start?.dueAt, 'that of today').toBe(Date.parse('2027-02-14T09:00Z'))
 
   program.clearAll()
   setClock('2027-02-20T10:00Z')
