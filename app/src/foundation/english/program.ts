@@ -10,6 +10,7 @@ export const PROGRAM_PHRASES: Phrases = {
   '开机自启: 已关闭': 'Launch at startup: off',
   退出: 'Quit',
   '计划完成 · {}': 'Task done · {}',
+  '计划提前完成，原定时间不再执行 · {}': 'Task done early, it will not run at its set time · {}',
   '计划失败 · {}': 'Task failed · {}',
   '计划没做完就停下了 · {}': 'Task cut off before it was done · {}',
   '程序关闭期间，这些计划没有执行': 'These tasks did not run while the program was closed',

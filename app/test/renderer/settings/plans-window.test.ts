@@ -130,10 +130,11 @@ test('plans from the form, from a rule and from words are kept, fire, stream and
   script.push({ text: '在聊', holdEnd: chat.promise }, { text: '又该喝水了' })
   await send(page, '聊聊')
   await page.waitForSelector('#chat-list .msg.assistant.loading:has-text("在聊")')
-  await page.evaluate(`void zolvia.plansRunNow('${water.id}')`)
-  await until(() => page.evaluate(`zolvia.plansList().then((plans) => plans.some(({ running }) => running))`)).toBe(
-    true,
-  )
+  await openPlans(app)
+  for (let press = 0; press < 2; press++) await tile('喝水').getByRole('button', { name: '运行' }).click()
+  await tile('喝水').getByRole('button', { name: '停止' }).waitFor()
+  expect(storedPlans(app)[1]?.lastRunSummary, 'no second start was refused').toContain('该喝水了')
+  await page.keyboard.press('Escape')
   expect(script).toHaveLength(1)
   chat.resolve()
   await answered(page, '在聊')

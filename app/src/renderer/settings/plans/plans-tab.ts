@@ -35,6 +35,8 @@ const grid: GridState = { prefix: 'automation', query: '', category: 'all', page
 /** Null before the first list has come. */
 let plans: ListedPlan[] | null = null
 let fetchSeq = 0
+/** Started here. One that waits for its conversation is not yet announced, and a second start of it would be told as failed. */
+const started = new Set<string>()
 
 const findPlan = (id?: string) => plans?.find((plan) => plan.id === id)
 
@@ -128,8 +130,11 @@ async function switchPlan({ id }: ListedPlan, enabled: boolean) {
 }
 
 async function runPlan({ id, onceAt }: ListedPlan) {
+  if (started.has(id)) return refreshAutomationList() // which shows how to stop it
+  started.add(id)
   setAutomationHint('automation_executing')
   const result = await bridge.plansRunNow!(id).catch((error) => ({ ok: false, aborted: false, error }))
+  started.delete(id)
   if (result.aborted) setAutomationHint('automation_stopped')
   else if (result.ok) setAutomationHint(Date.parse(onceAt) > Date.now() ? 'automation_done_early' : 'automation_done')
   else showFailure('automation_failed', result.error)
@@ -149,6 +154,7 @@ async function deletePlan({ id, name }: ListedPlan) {
   if (!(await confirmDialog(t('automation_delete_question', name)))) return
   await bridge.plansDelete?.(id).catch((error) => showFailure('grid_delete_failed', error))
   await refreshAutomationList()
+  $('automation-add').focus() // its tile is gone
 }
 
 export function initAutomationUI() {
