@@ -65,6 +65,7 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     expect(await call('type', { selector: '[name=count]', text: '2' })).toMatchObject(appended)
     await call('click', { selector: '[name=gift]' }) // below the switch that its label draws
     await call('click', { selector: '[name=news]' })
+    await call('click', { selector: '#terms' }) // in its middle lies a link
     await call('type', { selector: '#mail', text: '\r\nthe plan\r\nBob' })
     expect(await read('mail.innerHTML')).toMatch(/<b>Ann<\/b>.*<a href="\/">agreed<\/a>.*the plan<.*Bob</)
     const reply = '<div><br></div><div><br></div><blockquote>Ann wrote: when?</blockquote>'
@@ -83,6 +84,7 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
       ship: 'post',
       gift: 'on',
       news: 'on',
+      terms: 'on',
     })
   },
 

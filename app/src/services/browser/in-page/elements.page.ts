@@ -195,9 +195,21 @@ export interface Aim extends Point {
   ownLabel?: true
 }
 
+function textRectsIn(element: Element): DOMRect[] {
+  const texts = element.ownerDocument.createTreeWalker(element, NodeFilter.SHOW_TEXT)
+  const range = new Range()
+  const rects: DOMRect[] = []
+  while (texts.nextNode() && rects.length < MAX_AIMS) {
+    range.selectNodeContents(texts.currentNode)
+    rects.push(...range.getClientRects())
+  }
+  return rects
+}
+
 /** Where a click reaches the element: of a link that wraps, the middle of its box may lie beside both of its lines. */
 export function aimAt(element: Element): Aim {
-  const parts = [undefined, ...[...element.getClientRects()].slice(0, MAX_AIMS)]
+  const ofLabel = hasTag(element, 'label') ? textRectsIn(element) : []
+  const parts = [undefined, ...[...element.getClientRects()].slice(0, MAX_AIMS), ...ofLabel]
   const aims = parts.map((part) => tryAim(element, centreOf(absoluteRect(element, part))))
   return aims.find(({ coveredBy }) => !coveredBy) ?? aims[0]!
 }
@@ -207,8 +219,12 @@ function tryAim(element: Element, at: Point): Aim {
   if (!hit) return at
   if (isFrameElement(hit)) return { ...at, crossOriginFrame: true }
   if (isLabelOf(element, hit)) return { ...at, ownLabel: true }
+  // "I accept the terms": the link in there would leave the page with its form, and tick nothing.
+  const isLabel = hasTag(element, 'label')
+  const inner = isLabel && hit.closest(CONTROLS)
+  if (inner && inner !== element.control && element.contains(inner)) return { ...at, coveredBy: inner }
   // What lies around a control is not the control; what lies around a picture or a text may well be meant.
-  const control = element.closest(CONTROLS)
+  const control = isLabel ? element : element.closest(CONTROLS)
   const isReached = contains(control ?? element, hit) || (!control && contains(hit, element))
   return isReached ? at : { ...at, coveredBy: hit }
 }
