@@ -165,6 +165,15 @@ export function annotateLocalPathMiss(err: unknown, rawPath: unknown): unknown {
   return error
 }
 
+/** Phones and Macs also put printed quotes and narrow blanks into names, as into those of screenshots. */
+const asTyped = (name: string) =>
+  name
+    .normalize()
+    .replace(/[‘’]/g, "'")
+    .replace(/[“”]/g, '"')
+    .replace(/[\u00a0\u2009\u202f]/g, ' ')
+const MAY_DIFFER = /[^\0-\x7f]|['" ]/
+
 /**
  * The names of a path as the disk has them. Files from a Mac keep the dots of an "ü" as a character of their own: who
  * types the name doesn't find them, and a write would make a second file that looks the same.
@@ -172,12 +181,13 @@ export function annotateLocalPathMiss(err: unknown, rawPath: unknown): unknown {
 export function withNamesOnDisk(path: string): string {
   const { existsSync, readdirSync } = host().getBuiltinModule('node:fs')
   const { basename, dirname, join } = nodePath()
-  if (/^[\0-\x7f]*$/.test(path) || existsSync(path) || dirname(path) === path) return path
+  if (!MAY_DIFFER.test(path) || existsSync(path) || dirname(path) === path) return path
   const folder = withNamesOnDisk(dirname(path))
   const name = basename(path)
-  const isSame = (other: string) => other.normalize() === name.normalize()
+  if (!MAY_DIFFER.test(name)) return join(folder, name)
   try {
-    return join(folder, (!/^[\0-\x7f]*$/.test(name) && readdirSync(folder).find(isSame)) || name)
+    const names = readdirSync(folder)
+    return join(folder, names.includes(name) ? name : (names.find((other) => asTyped(other) === asTyped(name)) ?? name))
   } catch {
     return join(folder, name) // a new folder, or one that can't be read
   }

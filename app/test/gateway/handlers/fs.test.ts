@@ -1,5 +1,5 @@
 import { mkdirSync, readdirSync, readFileSync, symlinkSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { capToolResultValue } from '../../../src/agent/tool-results/tool-result-cap.ts'
 import { parseWorkspaceInput } from '../../../src/foundation/workspace/target.ts'
@@ -109,17 +109,17 @@ test('a missing folder of this machine is never an empty one', async () => {
     })
 })
 
-test('a name from a Mac, which spells "ü" with two characters, means the same file for whoever types it', async () => {
+test.each([
+  ['F\u00fcr 9b/\u00dcbung.txt', 'Fu\u0308r 9b/U\u0308bung.txt'],
+  [`Mum's/The "big" one at 10.15 AM.txt`, 'Mum\u2019s/The \u201cbig\u201d one at 10.15\u202fAM.txt'],
+])('%s means the same file where a Mac or a phone has spelled its name', async (filePath, onDisk) => {
   const { root, fs, put } = openWorkspace('here')
-  const onDisk = 'Fu\u0308r 9b/U\u0308bung.txt'
   put(onDisk, 'old\n')
-  const filePath = onDisk.normalize()
   expect(await fs['fs.read_file']({ filePath })).toMatchObject({ data: 'old\n' })
   await fs['fs.write_file']({ filePath, data: 'new\n' })
-  await fs['fs.write_file']({ filePath: filePath.replace('Übung', 'Test'), data: '' })
-  expect(readdirSync(root, { recursive: true }).sort()).toEqual(
-    ['Fu\u0308r 9b', onDisk, 'Fu\u0308r 9b/Test.txt'].sort(),
-  )
+  const beside = (path: string) => join(dirname(path), 'Test 2.txt')
+  await fs['fs.write_file']({ filePath: beside(filePath), data: '' })
+  expect(readdirSync(root, { recursive: true }).sort()).toEqual([dirname(onDisk), onDisk, beside(onDisk)].sort())
   expect(readFileSync(join(root, onDisk), 'utf8')).toBe('new\n')
 })
 
