@@ -222,12 +222,15 @@ describe('in a page', () => {
       <iframe style="position: absolute; left: 100px; top: 50px; border: 5px solid; transform: scale(2); transform-origin: 0 0"
         srcdoc="<button style='position: absolute; left: 10px; top: 10px; width: 20px; height: 20px'></button>"></iframe>
       <input id="gone"><input id="away" style="display: none"><select id="pick"><option>One</select>
+      <p style="position: relative"><input id="star" type="radio" style="position: absolute; inset: 0; width: 99px; height: 20px">
+        <label for="star">Star</label></p>
       <p style="position: absolute; top: 3000px"><a id="far" href="#">Far</a><b id="veil" style="position: absolute; inset: 0"></b></p>`)
     const { elements } = await snapshot()
     const framed = await pointOf({ ref: elements.at(-1)?.ref })
     expect(framed).toMatchObject({ x: 150, y: 100, framePath: '0' })
     expect(framed).not.toHaveProperty('occludedBy')
     expect(await pointOf({ selector: '#far' })).toMatchObject({ ok: true, occludedBy: { selector: '#veil' } })
+    expect(await pointOf({ selector: 'label' })).toMatchObject({ ok: true, ownLabel: true })
     await page.evaluate('gone.remove()')
     for (const [target, errorCode] of [
       [{ ref: elements[0]?.ref }, 'TARGET_NOT_FOUND'],

@@ -186,8 +186,9 @@ export function occlusionOf(element: Element): Occlusion {
   return contains(element, hit) || contains(hit, element) || isLabelOf(element, hit) ? {} : { coveredBy: hit, point }
 }
 
-/** A label hands the click on to its control, over which it often draws a switch. */
-const isLabelOf = (element: Element, hit: Element) => hit.closest('label')?.control === element
+/** A label hands the click on to its control, over which it often draws a switch. Or that lies unseen over the label. */
+const isLabelOf = (element: Element, hit: Element) =>
+  hit.closest('label')?.control === element || (hasTag(element, 'label') && element.control === hit)
 
 export interface Aim extends Point {
   coveredBy?: Element

@@ -54,7 +54,7 @@ export interface ClickPoint extends Point {
   occludedBy?: ElementDescription
   errorCode?: 'TARGET_OCCLUDED'
   crossOriginFrame?: true
-  /** The control's label lies over it, and a click there counts for the control. */
+  /** The control's label lies over it, or under it, and a click there counts for the control. */
   ownLabel?: true
   /** The page would not be told of a click. */
   isDisabled?: true
