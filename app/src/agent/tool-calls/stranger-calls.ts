@@ -70,7 +70,8 @@ export function createStrangerCalls({ gateway, mcpManager, isPeersOwn }: Strange
     const action = trimmed(args.action)
     if (name === 'session_set_workspace' || (name === 'ssh' && HOST_CHANGES.includes(action)))
       return isPeersOwn(sessionId) ? undefined : WORKSPACE
-    if (name === 'session_recall' && args.scope !== 'session' && !(Number(args.messageId) > 0)) return OTHER_TALKS
+    const searches = trimmed(args.query) && !(Number(args.messageId) > 0) // else it reads a message of this conversation
+    if (name === 'session_recall' && args.scope !== 'session' && searches) return OTHER_TALKS
     if (KEPT_TOOLS.has(name) || KEPT_ACTIONS[name]?.includes(action)) return USERS_OWN
     return offered && (changes !== 'nothing' || runsIn === 'page') ? KEPT_SECTIONS[offered] : undefined
   }

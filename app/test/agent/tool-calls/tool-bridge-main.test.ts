@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { NEWEST_QUESTION } from '../../../src/agent/context/session-transcript.ts'
 import { createMainToolBridge } from '../../../src/agent/tool-calls/tool-bridge-main.ts'
 import { claimSessionTurn, strangerIn, type TurnAsker } from '../../../src/agent/turn/session-turns.ts'
 import { abortRun, clearRunAbortController, getRunAbortSignal } from '../../../src/foundation/core-client/run-cancel.ts'
@@ -184,6 +185,9 @@ test("a turn for a peer's letter begins, changes and ends nothing that is the us
     ['host_proc', { action: 'output', id: usersJob }],
   ] as const
   for (const [name, args] of kept) expect(await call(name, args), name).toMatchObject({ errorCode: 'NOT_FOR_OTHERS' })
+  // Its own letter was shown to it cut, with this advice.
+  const letter = { messageId: NEWEST_QUESTION }
+  expect(await call('session_recall', letter)).not.toMatchObject({ errorCode: 'NOT_FOR_OTHERS' })
   expect(send).not.toHaveBeenCalled()
 
   for (const [name, args] of [
