@@ -77,6 +77,11 @@ test('plans from the form, from a rule and from words are kept, fire, stream and
   await page.fill('#automation-name', '月报')
   await save()
   expect(storedPlans(app)).toMatchObject([{ name: '月报', prompt: '写长报告', rrule: monthly, deliver, dtstart }])
+  await tile('月报').locator('[data-open]').click()
+  await page.waitForSelector('#automation-editor-layer')
+  await page.fill('#automation-time', '09:30')
+  await save()
+  expect(storedPlans(app)).toMatchObject([{ rrule: 'FREQ=MONTHLY;BYMONTHDAY=1;BYHOUR=9;BYMINUTE=30' }])
   await changeElsewhere({ prompt: '写月报' })
   for (const enabled of [false, true]) {
     await tile('月报').getByRole('checkbox').click()

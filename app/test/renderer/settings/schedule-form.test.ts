@@ -1,5 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { automationScheduleFromPlan, buildAutomationRrule } from '../../../src/renderer/settings/plans/schedule-form.ts'
+import {
+  automationScheduleFromPlan,
+  buildAutomationRrule,
+  changeRule,
+} from '../../../src/renderer/settings/plans/schedule-form.ts'
 
 const stored = { trigger: 'schedule', rrule: '', onceAt: '', dtstart: '2025-01-01T01:30:00.000Z' } as const
 
@@ -36,4 +40,17 @@ test.for([
   ['FREQ=MONTHLY;INTERVAL=2;BYHOUR=9,18', { tab: 'periodic', unit: 'day', time: '09:30', intervalValue: '60' }],
 ] as const)('the form comes as near to %s as it can', ([rrule, form]) => {
   expect(automationScheduleFromPlan({ ...stored, rrule })).toMatchObject(form)
+})
+
+const WORKDAYS = 'FREQ=WEEKLY;BYDAY=MO,TU,WE,TH,FR;BYHOUR=9;BYMINUTE=0'
+
+test.for([
+  [WORKDAYS, { time: '08:30' }, 'FREQ=WEEKLY;BYDAY=MO,TU,WE,TH,FR;BYHOUR=8;BYMINUTE=30'],
+  [`${WORKDAYS};COUNT=5`, { runCount: '', untilDate: '2025-01-31' }, `${WORKDAYS};UNTIL=20250131T155959Z`],
+  ['FREQ=MONTHLY;BYMONTHDAY=1;BYHOUR=9', { time: '10:30' }, 'FREQ=MONTHLY;BYMONTHDAY=1;BYHOUR=10;BYMINUTE=30'],
+  ['FREQ=DAILY;INTERVAL=2;BYHOUR=7', { intervalValue: '3' }, 'FREQ=DAILY;INTERVAL=3;BYHOUR=7'],
+] as const)('what the form can’t show of %s outlasts %o', ([rrule, change, expected]) => {
+  const form = automationScheduleFromPlan({ ...stored, rrule })
+  const [before, now] = [form, { ...form, ...change }].map((values) => buildAutomationRrule(values).rrule)
+  expect(changeRule(rrule, before!, now!)).toBe(expected)
 })

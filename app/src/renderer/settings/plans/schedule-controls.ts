@@ -9,6 +9,7 @@ import { ensureSelectMenu } from '../../ui/select-menu.ts'
 import {
   automationScheduleFromPlan,
   buildAutomationRrule,
+  changeRule,
   clampInterval,
   INTERVAL_UNIT_OPTIONS,
   intervalUnitMeta,
@@ -22,6 +23,8 @@ import {
 let tab = 'periodic'
 /** As it was opened, until the user touches it: the controls may show it only roughly. */
 let untouched: Schedule | null = null
+/** What the controls alone make of the rule. */
+let shown = ''
 let isRuleTyped = false
 let isStartChanged = false
 
@@ -55,15 +58,18 @@ function followMenus() {
   Object.assign(input('interval'), { min, max, value: clampInterval(key, input('interval').value) })
 }
 
-function markScheduleChanged() {
+/** Another kind of schedule or another day is chosen as it is shown; a number or a time changes only itself. */
+function markScheduleChanged(isChosen: boolean) {
+  const { rrule } = scheduleOfControls()
+  input('rrule').value = isChosen ? rrule : changeRule(input('rrule').value, shown, rrule)
+  shown = rrule
   untouched = null
   isRuleTyped = false
-  input('rrule').value = scheduleOfControls().rrule
 }
 
 function onMenuPick() {
   followMenus()
-  markScheduleChanged()
+  markScheduleChanged(true)
 }
 
 function fillMenu<Key extends string>(
@@ -91,6 +97,7 @@ export function applyAutomationScheduleToForm(plan?: PlanRecord) {
   input('rrule').value = plan?.rrule ?? ''
   followMenus()
   showTab(form.tab)
+  shown = scheduleOfControls().rrule
   untouched = plan ? { rrule: plan.rrule, onceAt: plan.onceAt, trigger: plan.trigger } : null
   isRuleTyped = isStartChanged = false
 }
@@ -100,23 +107,24 @@ export function resolveScheduleFromForm(): Schedule & { dtstart?: string } {
   const start = startDate ? { dtstart: new Date(`${startDate}T00:00`).toISOString() } : {}
   const rrule = input('rrule').value.trim()
   if (isRuleTyped && rrule) return { rrule, onceAt: '', trigger: 'schedule', ...start }
-  return { ...(untouched ?? scheduleOfControls()), ...start }
+  return { ...(untouched ?? { ...scheduleOfControls(), ...(rrule && { rrule }) }), ...start }
 }
 
 export function bindAutomationScheduleInputs() {
   onDataClick($('automation-schedule-tabs'), 'schedule', (wanted) => {
     showTab(wanted)
     if (wanted === 'once') input('once').value ||= toLocalDatetimeInputValue(Date.now() + HOUR_MS)
-    markScheduleChanged()
+    markScheduleChanged(true)
     // The choice can be the last thing above the bottom edge, and its fields must not stay unseen.
     document.querySelector('[data-schedule-panel]:enabled')!.scrollIntoView({ block: 'nearest' })
   })
-  for (const name of ['time', 'interval', 'once']) input(name).addEventListener('input', markScheduleChanged)
+  for (const name of ['time', 'interval', 'once'])
+    input(name).addEventListener('input', () => markScheduleChanged(false))
   input('interval').addEventListener('change', followMenus) // the number that is stored
   const bindLimit = (name: string, excluded: string) =>
     input(name).addEventListener('input', () => {
       if (input(name).value) input(excluded).value = ''
-      markScheduleChanged()
+      markScheduleChanged(false)
     })
   bindLimit('run-count', 'until')
   bindLimit('until', 'run-count')

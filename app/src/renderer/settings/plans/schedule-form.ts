@@ -81,6 +81,20 @@ export function buildAutomationRrule(form: ScheduleForm): Schedule {
   return { rrule: ruleOf(form) + limitSuffix(form), onceAt: '', trigger: 'schedule' }
 }
 
+/**
+ * A rule may say more than the controls can show: workdays, or a day of each month. Whoever sets another time there still
+ * counts on them. `shown` is what the controls made of it before, and `now` what they make of it.
+ */
+export function changeRule(rrule: string, shown: string, now: string): string {
+  const [parts, before, after] = [parseRruleParts(rrule), parseRruleParts(shown), parseRruleParts(now)]
+  if (!now || !parts.FREQ || before.FREQ !== after.FREQ) return now
+  const isNewTime = before.BYHOUR !== after.BYHOUR || before.BYMINUTE !== after.BYMINUTE
+  for (const name of Object.keys({ ...before, ...after }))
+    if (before[name] !== after[name] || (isNewTime && /^BY(?:HOUR|MINUTE)$/.test(name))) parts[name] = after[name]
+  const said = Object.entries(parts).filter(([, value]) => value !== undefined)
+  return said.map(([name, value]) => `${name}=${value}`).join(';')
+}
+
 /** Of a rule that says more than the form can, this is an approximation, which must not be saved unasked. */
 export function automationScheduleFromPlan(plan?: Schedule & Pick<PlanRecord, 'dtstart'>): ScheduleForm {
   const { trigger = 'schedule', rrule = '', onceAt = '', dtstart = '' } = plan ?? {}
