@@ -32,6 +32,12 @@ function nextRunNote(plan: PlanRecord) {
   return next === null ? '' : `下次执行：${zonedTimeText(new Date(next))}。`
 }
 
+/** Asked to put today's pills off by ten minutes, a model would end the daily reminder, and nobody would know. */
+const lostRuleNote = (old: PlanRecord, plan: PlanRecord) =>
+  old.rrule && !old.onceAt && plan.onceAt
+    ? `它原来按「${old.rrule}」重复，现在只执行这一次，以后不再重复。如果只是推迟这一次，把 rrule 改回去，再另建一条单次计划。`
+    : ''
+
 function creationMessage(plan: PlanRecord) {
   const { name, trigger, goal } = plan
   if (trigger !== 'goal') return `已创建计划「${name}」。${nextRunNote(plan)}`
@@ -168,7 +174,7 @@ export function createPlansHandlers(deps: MainToolDeps): MainToolHandlers {
     const clock = plan.enabled
       ? `已按新规则重新上钟。${nextRunNote(plan)}`
       : '已修改，但这个计划停用着，到点不会执行：要它执行，用 plan_set_enabled 启用。'
-    const note = `${clock}运行态（轮次 / 检查事实 / 收尾结论）没有被改动。${kept}`
+    const note = `${clock}${lostRuleNote(old, plan)}运行态（轮次 / 检查事实 / 收尾结论）没有被改动。${kept}`
     return { ok: true, plan, schedule: scheduleFacts(plan), change, note }
   })
 

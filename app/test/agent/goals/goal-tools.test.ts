@@ -156,6 +156,9 @@ test('the model makes, changes, switches and deletes plans', async () => {
   })
   // A count counts from now, and a promise that the clock can't keep is not made.
   expect(await call('plan_update', { id, rrule: 'FREQ=DAILY;COUNT=2' })).toMatchObject({ schedule: { runsPerDay: 1 } })
+  const putOff = await call('plan_update', { id, onceAt: '2999-01-01T09:10' })
+  expect(putOff.note).toContain('原来按「FREQ=DAILY;COUNT=2」重复，现在只执行这一次')
+  expect((await call('plan_update', { id, rrule: 'FREQ=DAILY' })).note).not.toContain('只执行这一次')
   const past = { errorCode: 'PLAN_NEVER_RUNS', error: expect.stringContaining(zonedTimeText(new Date()).slice(0, 9)) }
   expect(await call('plan_update', { id, onceAt: '2020-01-01T09:00:00' })).toMatchObject(past)
   expect(await call('plan_create', { prompt: 'p', rrule: 'FREQ=DAILY;UNTIL=20200101' })).toMatchObject(past)
