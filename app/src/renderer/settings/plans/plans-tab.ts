@@ -122,6 +122,7 @@ async function switchPlan({ id }: ListedPlan, enabled: boolean) {
   try {
     const plan = (await bridge.plansList!()).find((listed) => listed.id === id)
     const saved = plan && (await bridge.plansSave!({ ...plan, enabled }))
+    setAutomationHint('automation_intro') // what it said of the plan may no longer hold
     if (saved?.neverRuns) warnOfNoRun()
   } catch (error) {
     showFailure('automation_enable_failed', error)
