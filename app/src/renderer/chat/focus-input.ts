@@ -27,9 +27,12 @@ export function focusChatInput() {
   })
 }
 
-/** What happens by itself, as the end of a turn or a peer's reply, takes the focus neither from another field nor from a selection. */
+/** An open menu has it on its button or on an option, and closes without it. */
+const IN_MENU = '[aria-haspopup][aria-expanded=true], [role=menuitem], [role=option]'
+
+/** What happens by itself, as the end of a turn or a peer's reply, takes it from no other field, menu or selection. */
 export function isFocusFree() {
   // What the shell draws, as the browser pane's page, lies beside the body.
-  const isTyping = document.activeElement?.matches('input, textarea, select, [contenteditable], body ~ *')
-  return !isTyping && getSelection()?.isCollapsed !== false
+  const isInUse = document.activeElement?.matches(`input, textarea, select, [contenteditable], ${IN_MENU}, body ~ *`)
+  return !isInUse && getSelection()?.isCollapsed !== false
 }

@@ -48,6 +48,7 @@ test('a turn with tools is shown and stored, the next one builds on it, and a re
   ])
   await send(app.page, 'write a file')
   await until(() => answers(app.page)).toEqual(['It is **written**.'])
+  await app.page.click('#composer-workspace-trigger')
   firstAnswer.resolve()
   await answered(app.page, 'It is written.')
   expect(readFileSync(join(app.workspace, 'a.txt'), 'utf8')).toBe('hello\n')
@@ -64,6 +65,7 @@ test('a turn with tools is shown and stored, the next one builds on it, and a re
     undoTurnId: expect.stringMatching(/^turn-/),
   })
   expect(tools).toMatchObject([{ name: 'fs_write_file', diff: { created: true } }])
+  expect(await app.page.isVisible('#composer-workspace-menu'), 'the end of a turn closes no menu').toBe(true)
 
   await send(app.page, 'thanks')
   await answered(app.page, 'Welcome.')
