@@ -77,7 +77,10 @@ export function createPlansScheduler(deps: PlansSchedulerDeps) {
     if (!release) return null
     let run: Promise<PlanRunResult> | undefined
     try {
-      const wanted = () => [findPlan(id)].find((plan) => plan && isWanted(plan)) ?? null
+      const wanted = () => {
+        const now = findPlan(id)
+        return now && isWanted(now) ? now : null
+      }
       const plan = wanted()
       if (!plan || (dueAt !== undefined && !claims.takeOccurrence(id, dueAt))) return null
       runningCount++

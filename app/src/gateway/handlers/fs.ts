@@ -25,7 +25,7 @@ import {
   noteOnTable,
 } from '../../services/files/file-content.ts'
 import { fileKeyHere, fileKeyOnHost, inFileOrder } from '../../services/files/file-order.ts'
-import { fileState, replaceFileContent, whileFileIsQuiet } from '../../services/files/file-replace.ts'
+import { fileState, fileStateOf, replaceFileContent, whileFileIsQuiet } from '../../services/files/file-replace.ts'
 import {
   describeEdits,
   type EditArgs,
@@ -226,8 +226,8 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     )
     async function readAndWrite() {
       const key = await fileKeyHere(path)
-      const state = fileState(path)
       const info = statSync(path, { throwIfNoEntry: false })
+      const state = fileStateOf(info)
       assertUserTextKept(key, path, params, state, info?.size ? info.ctimeMs : undefined)
       const before = await contentBefore(params, () => readHere(path))
       if (encoding !== 'base64' && !isCallByUser()) assertTextWasReadable(before, data, path)

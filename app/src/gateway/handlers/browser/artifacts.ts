@@ -9,7 +9,7 @@ import { normalizeFilePathInput } from '../../../foundation/workspace/host-local
 import { assertAllowedPath, isPathMissingError } from '../../../foundation/workspace/path-policy.ts'
 import { defaultDownloadDir, defaultOutputName, ensureExtension } from '../../../services/browser/output-paths.ts'
 import { fileKeyHere } from '../../../services/files/file-order.ts'
-import { fileState, replaceFileContent } from '../../../services/files/file-replace.ts'
+import { fileState, fileStateOf, replaceFileContent } from '../../../services/files/file-replace.ts'
 import type { RemoteFs } from '../../../services/files/remote-fs.ts'
 import { assertUserTextSeen, noteStateKnown } from '../../../services/files/user-saves.ts'
 import type { RpcHandlerDeps } from '../../handler-deps.ts'
@@ -48,8 +48,9 @@ export function createBrowserArtifacts(deps: RpcHandlerDeps) {
     const session = deps.getActiveCallSessionId() ?? ''
     const turn = deps.turnUndo.runningRecord(session)
     const [sessionId, key] = [turn?.turnId ?? session, await fileKeyHere(path)]
-    const changedAt = statSync(path, { throwIfNoEntry: false })?.ctimeMs
-    assertUserTextSeen(key, path, { sessionId, since: turn?.createdAt, state: fileState(path), changedAt })
+    const info = statSync(path, { throwIfNoEntry: false })
+    const seen = { sessionId, since: turn?.createdAt, state: fileStateOf(info), changedAt: info?.ctimeMs }
+    assertUserTextSeen(key, path, seen)
     await writeHere(path, artifact)
     noteStateKnown(sessionId, key, fileState(path))
     return path

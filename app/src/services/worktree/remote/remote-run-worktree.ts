@@ -161,8 +161,7 @@ export interface UnmergedRole {
 
 /**
  * At the end of a run. A role that is merged goes with its branch, unless the run will go on; any other stays for a
- * person to look at. `results` tells where the files lie that git ignores,
- * `inUse` in which copies a program still runs.
+ * person to look at. `results` tells where the files lie that git ignores, `inUse` in which copies a program still runs.
  */
 export async function mergeRunWorktrees(
   host: WorktreeHost,
