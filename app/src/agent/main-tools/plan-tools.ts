@@ -49,7 +49,7 @@ function creationMessage(plan: PlanRecord) {
 
 function summaryOf(plan: PlanRecord) {
   const { id, name, enabled, trigger, rrule, onceAt, prompt, todos, attempt, outcome } = plan
-  const { model, modelRoute, workspace } = plan
+  const { model, modelRoute, deliver } = plan
   const { objective, checks, cwd } = plan.goal
   const fact = plan.evidence.at(-1)
   const next = trigger === 'schedule' ? nextRun(plan) : null
@@ -58,9 +58,10 @@ function summaryOf(plan: PlanRecord) {
     // Asked to add a word to it, the model would write it anew from the name, and a phone number in it would be gone.
     ...{ prompt, todos },
     ...(trigger === 'goal' && { goal: { objective, checks: checks.map(({ command }) => command), cwd } }),
-    ...{ attempt, outcome, model, modelRoute, workspace },
+    ...{ attempt, outcome, model, modelRoute },
+    workspace: plan.workspace || deliver.project || '', // its conversation may have moved to another project
     lastCheck: fact ? { command: fact.command, ok: fact.ok, exitCode: fact.exitCode, at: fact.at } : null,
-    sessionId: plan.deliver.sessionId,
+    sessionId: deliver.sessionId,
     // The rule alone does not tell in which weeks an "every other week" comes.
     nextAt: next && zonedTimeText(new Date(next)),
     // Asked whether last night's backup went well, the model would take its time for a yes.

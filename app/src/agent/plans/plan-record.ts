@@ -47,8 +47,8 @@ export interface PlanRecord extends GoalHolder {
   model: string
   modelRoute: string
   /**
-   * `isChat`: a conversation of the user's. It keeps its workspace, and the plan works there. `project` is where that was
-   * when it was last seen: the user may delete it, and the plan stays.
+   * `isChat`: a conversation of the user's. It keeps its workspace, and the plan works there. `project` is the first one
+   * that the plan has found there: the user may delete the conversation or move it to another, and the plan stays.
    */
   deliver: { type: 'session'; sessionId: string; isChat?: true; project?: string }
   /** Empty: that of its chat, or the one that is open when it runs. */

@@ -63,7 +63,7 @@ export function createPlanSessions({ gateway, plansStore, warn }: PlanSessionDep
     const { name, deliver: bound } = plan
     const { sessionId: boundId, isChat } = bound
     const row = boundId ? await gateway.invokeRpc('memory.session_get', { sessionId: boundId }) : null
-    const project = isChat && ((row ? projectWorkspacePath(row.workspacePath) : bound.project) || undefined)
+    const project = isChat && (bound.project || projectWorkspacePath(row?.workspacePath) || undefined)
     const bindTo = (deliver: PlanRecord['deliver']) =>
       plansStore.update(plan.id, () => ({ deliver })) ?? { ...plan, deliver }
     if (isReusableSessionRow(row)) {
@@ -82,11 +82,13 @@ export function createPlanSessions({ gateway, plansStore, warn }: PlanSessionDep
 
   /**
    * Null: the one that is open. What was asked for in one project is never done to another that happens to be open when
-   * the time comes.
+   * the time comes, or that its chat has moved to. That may work in a copy of the project.
    */
-  async function workspaceOfRun({ workspace, deliver: { sessionId, isChat } }: PlanRecord): Promise<string | null> {
+  async function workspaceOfRun({ workspace, deliver }: PlanRecord): Promise<string | null> {
+    const { sessionId, isChat, project } = deliver
     if (workspace || !isChat) return workspace || null
-    return (await gateway.invokeRpc('memory.session_get', { sessionId }))?.workspacePath ?? ''
+    const ofChat = (await gateway.invokeRpc('memory.session_get', { sessionId }))?.workspacePath ?? ''
+    return project && projectWorkspacePath(ofChat) !== project ? project : ofChat
   }
 
   const touch = (plan: PlanRecord, sessionId: string) =>

@@ -178,7 +178,15 @@ test('the model makes, changes, switches and deletes plans', async () => {
   const goal = await call('plan_create', { prompt: 'p', goal: { objective: 'o', checks: ['a', 'b'] } })
   expect(goal.message).toContain('验收检查 「a」、「b」。')
   expect((await call('plan_list')).plans).toMatchObject([
-    { id, prompt: 'p', enabled: false, sessionId, workspace: '', lastRunOk: false, lastRunSummary: 'disk full' },
+    {
+      id,
+      prompt: 'p',
+      enabled: false,
+      sessionId,
+      workspace: workspacePath,
+      lastRunOk: false,
+      lastRunSummary: 'disk full',
+    },
     { goal: { checks: ['a', 'b'] }, workspace: workspacePath, sessionId: expect.not.stringContaining(sessionId) },
   ])
   const { note } = await call('plan_delete', { id })
@@ -194,6 +202,9 @@ test('a plan outlives its conversation, and works on in the same project whateve
   const daily = { prompt: 'p', rrule: 'FREQ=DAILY' }
   const ofProject = (await planOf(sessionId, daily)) as PlanRecord
   const ofNone = (await planOf(withoutProject, daily)) as PlanRecord
+  await gateway.invokeRpc('memory.session_workspace_set', { sessionId, workspacePath: tempDir() })
+  const stays = await sessions.ensurePlanSession(ofProject)
+  expect(await sessions.workspaceOfRun(stays), 'its conversation has moved on').toBe(workspacePath)
   const placesAfter = async (end: 'memory.session_archive' | 'memory.session_delete') => {
     const places = []
     for (const { id } of [ofProject, ofNone]) {

@@ -104,7 +104,7 @@ export const PLAN_TOOLS = [
       }),
       skillIds: array({ type: 'string' }, '整体替换关联技能'),
       todos: array({ type: 'string' }, '整体替换 TODO 清单'),
-      workspace: string('改执行时的工作空间（本地绝对路径）；传空串 = 改回「跟随执行时的工作空间」'),
+      workspace: string('改执行时的工作空间（本地绝对路径）；传空串 = 不再指定：在对话里建的计划回到建立时的工作空间'),
     },
     {
       required: ['id'],

@@ -104,7 +104,7 @@ export const PLANS_LABELS = {
     'By default the one that is open when it runs. You can choose that of an earlier conversation, or any folder. An SSH workspace must stay connected.',
   ],
   automation_follow_workspace: ['跟随当前工作空间', 'The current workspace'],
-  automation_follow_chat: ['跟随所在会话的工作空间', 'That of its conversation'],
+  automation_follow_chat: ['建立时所在的工作空间', 'Where it was asked for'],
   automation_pick_folder: ['手动选择本地目录…', 'Choose a folder…'],
   automation_pick_failed: ['选择目录失败：%s', 'Could not choose a folder: %s'],
   automation_prompt: ['提示词', 'Prompt'],
