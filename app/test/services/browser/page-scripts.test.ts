@@ -185,6 +185,21 @@ describe('in a page', () => {
     ])
   })
 
+  test('one in a grid tells its row and column, and one in a web component what that draws', async () => {
+    const hour = (time: string) => `<tr><th>${time}${'<td><button>free</button>'.repeat(2)}</tr>`
+    const fields = (...names: string[]) => `<tr><th>${names.join('<th>')}</tr><tr>${'<td><input>'.repeat(2)}</tr>`
+    await open(`<table><thead><tr><th rowspan="2">Time<th colspan="2">Monday</tr><tr><th>Court 1<th>Court 2</tr></thead>
+      <tr><th colspan="3">Morning</tr>${hour('08:00')}${hour('09:00')}</table>
+      <table>${fields('Name', 'Street')}${fields('Code', 'City')}</table><chair-card>Oslo</chair-card><chair-card>Turku</chair-card>
+      <script>for (const card of document.querySelectorAll('chair-card'))
+        card.attachShadow({ mode: 'open' }).innerHTML = '<slot></slot> <b>89 €</b><button>Add</button>'</script>`)
+    expect((await snapshot()).elements.map(({ near }) => near)).toEqual([
+      ...['08:00 Monday Court 1: free', '08:00 Monday Court 2: free'],
+      ...['09:00 Monday Court 1: free', '09:00 Monday Court 2: free'],
+      ...['Name:', 'Street:', 'Code:', 'City:', 'Oslo 89 € Add', 'Turku 89 € Add'],
+    ])
+  })
+
   test('ticks and crosses that are only drawn are no text, and are said to be there', async () => {
     const [tick, cross, home] = ['M5 13l4 4', 'M6 18L18 6', 'M1 1'].map((d) => `<svg><path d="${d}"/></svg>`)
     const list = (...icons: unknown[]) => `<ul>${icons.map((icon, at) => `<li>${icon} Point ${at}`).join('')}</ul>`

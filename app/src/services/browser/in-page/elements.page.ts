@@ -62,12 +62,13 @@ function isDrawn(element: Element): boolean {
 }
 
 /** What web components draw themselves, which may be a whole shop: `innerText` leaves it out. */
-const shadowTextsIn = (root: ParentNode): string[] =>
-  [...root.querySelectorAll('*')].flatMap(({ shadowRoot }) => {
-    if (!shadowRoot) return []
-    const own = [...shadowRoot.children].filter(isDrawn).map(shownTextIn)
-    return [...own, ...shadowTextsIn(shadowRoot)]
-  })
+export const shadowTextsIn = (root: ParentNode): string[] => [...root.querySelectorAll('*')].flatMap(shadowTextsOf)
+
+export function shadowTextsOf({ shadowRoot }: Element): string[] {
+  if (!shadowRoot) return []
+  const own = [...shadowRoot.children].filter(isDrawn).map(shownTextIn)
+  return [...own, ...shadowTextsIn(shadowRoot)]
+}
 
 export function bodyText(): string {
   const body = ofDocument(document, 'body')

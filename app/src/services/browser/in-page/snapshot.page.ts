@@ -7,6 +7,8 @@ import { drawnSignsNote } from './drawn-signs.page.ts'
 import {
   attributeOf,
   bodyText,
+  centreOf,
+  contains,
   isEmptyBox,
   isGreyed,
   isStyledAway,
@@ -17,6 +19,8 @@ import {
   pageText,
   propertyOf,
   selectorHint,
+  shadowTextsIn,
+  shadowTextsOf,
   shownTextIn,
   shownValueOf,
   textIn,
@@ -52,6 +56,11 @@ const INTERACTIVE_SEL =
 const HEADING_SEL = 'h1, h2, h3, h4, h5, h6, [role=heading]'
 const SEMANTIC_SEL =
   '[role]:not([role=""]), [tabindex], :is([role=menu], [role=menubar], [role=tablist], [role=listbox]) > *'
+
+const TABLE_SEL = 'table, [role=table], [role=grid]'
+const ROW_SEL = 'tr, [role=row]'
+const CELL_SEL = 'td, [role=cell], [role=gridcell]'
+const COLUMN_HEAD_SEL = 'thead *, th, [role=columnheader]'
 
 const isClickable = (element: Element) => getComputedStyle(element).cursor === 'pointer'
 
@@ -196,11 +205,21 @@ function collect({ mode, maxElements, snapshotId, refOffset, ownDocumentOnly }: 
   return { refs, elements, frames, blockedIframes, coverage }
 }
 
-/** What stands before the first of several in one group: the flight, where each of its fares has a "Select". */
-function headingOf(place: Element, counts: Map<Element, number>): string {
+/** Out of a web component too, whose row may be the component itself. */
+const parentOf = (element: Element) =>
+  element.parentElement ?? (element.getRootNode() as Partial<ShadowRoot>).host ?? undefined
+
+const textAround = (place: Element) =>
+  oneLine([textIn(place), ...shadowTextsOf(place), ...shadowTextsIn(place)].join(' ')).slice(0, NEAR_LENGTH)
+
+/**
+ * What stands before the first of several in one group: the flight, where each of its fares has a "Select".
+ * `isBare`: only its own row can tell it, for what lies further off may belong to others.
+ */
+function headingOf(place: Element, counts: Map<Element, number>, isBare: boolean): string {
   const all = Math.max(...counts.values())
-  for (let group = place.parentElement; group && counts.get(group) !== all; group = group.parentElement) {
-    const nodes = [...group.childNodes]
+  for (let group = parentOf(place); group && counts.get(group) !== all; group = parentOf(group)) {
+    const nodes = [...(group.shadowRoot?.childNodes ?? []), ...group.childNodes]
     const first = nodes.findIndex((node) => counts.has(node as Element))
     const texts = nodes.slice(0, first).map((node) => {
       if (node.nodeType === Node.ELEMENT_NODE) return isVisible(node as Element) ? textIn(node as Element) : ''
@@ -208,8 +227,29 @@ function headingOf(place: Element, counts: Map<Element, number>): string {
     })
     const heading = oneLine(texts.join(' ')).slice(0, HEADING_LENGTH)
     if (heading) return `${heading} `
+    if (isBare) break
   }
   return ''
+}
+
+/** The court, where each hour has a "free" for every one. Found by where it is drawn: a cell may span others. */
+function columnOf(cell: Element): string {
+  const rows = [...(cell.closest(TABLE_SEL)?.querySelectorAll(ROW_SEL) ?? [])]
+  const { x } = centreOf(cell.getBoundingClientRect())
+  const names: string[] = []
+  for (let at = rows.indexOf(cell.closest(ROW_SEL)!) - 1; at >= 0; at--) {
+    const cells = [...rows[at]!.children]
+    const isHead = cells.length > 1 && cells.slice(1).every((other) => matches(other, COLUMN_HEAD_SEL))
+    if (!isHead && names.length) break
+    if (!isHead) continue
+    const own = cells.find((head) => {
+      const { left, right } = head.getBoundingClientRect()
+      return left <= x && x <= right
+    })
+    if (own) names.unshift(oneLine(textIn(own)))
+  }
+  const name = names.join(' ').trim().slice(0, HEADING_LENGTH)
+  return name && `${name}: `
 }
 
 /** Of thirty "Delete" the model would have to count its way to the right one: each tells the row in which it stands. */
@@ -230,23 +270,25 @@ function tellAlikeApart(elements: SnapshotElement[], refs: Record<string, Elemen
     if (isAlone(row)) continue
     const counts = held.get(keyOf(row)) ?? new Map<Element, number>()
     held.set(keyOf(row), counts)
-    for (let at = refs[row.ref]?.parentElement; at; at = at.parentElement) counts.set(at, (counts.get(at) ?? 0) + 1)
+    for (let at = parentOf(refs[row.ref]!); at; at = parentOf(at)) counts.set(at, (counts.get(at) ?? 0) + 1)
   }
 
   elements.forEach((row, index) => {
     const counts = held.get(keyOf(row))
     let place = refs[row.ref]
     if (!counts || !place) return
-    while (place.parentElement && counts.get(place.parentElement) === 1) place = place.parentElement
-    const near = oneLine(textIn(place)).slice(0, NEAR_LENGTH)
+    for (let at = parentOf(place); at && counts.get(at) === 1; at = parentOf(at)) place = at
+    const near = textAround(place)
     /** As the link with the article's name before its button. The one star in a list of mails tells nothing. */
     const tellsPlace = (other: SnapshotElement) =>
       isAlone(other) &&
       /[\p{L}\p{N}]{2}/u.test(other.name) &&
       near.startsWith(oneLine(other.name).slice(0, NEAR_LENGTH))
-    for (let before = index - 1; before >= 0 && place.contains(refs[elements[before]!.ref]!); before--)
+    for (let before = index - 1; before >= 0 && contains(place, refs[elements[before]!.ref]!); before--)
       if (tellsPlace(elements[before]!)) return
-    if (near && near !== row.name) row.near = headingOf(place, counts) + near
+    const isBare = !near || near === row.name
+    const around = headingOf(place, counts, isBare) + (matches(place, CELL_SEL) ? columnOf(place) : '')
+    if (around || !isBare) row.near = (around + near).trim()
   })
 }
 
