@@ -15,19 +15,26 @@ const OCCURRENCES_KEPT = 200
 /** The longest day has an hour more. */
 const DAILY_MS = DAY_MS + HOUR_MS
 
+/** Such a rule names no time that anybody waits for. */
+const isOften = ({ rrule, onceAt }: PlanRecord) =>
+  !onceAt && /^(?:HOUR|MINUTE|SECOND)LY$/.test(parseRruleParts(rrule).FREQ ?? '')
+
+/** Nine o'clock comes once a day, also to a traveller. What runs every hour would else be silent for as many as he gains. */
+const occurrenceOf = (plan: PlanRecord, at: number) => (isOften(plan) ? new Date(at).toJSON() : toWallClock(at))
+
 export type PlanClaims = ReturnType<typeof createPlanClaims>
 
 export function createPlanClaims(userData: string) {
   const listPath = (list: 'fired' | 'told', planId: string) =>
     planLockPath(userData, `${list}-${fileNameOf(planId)}.json`)
-  const hasFired = (planId: string, at: number) =>
-    listOf(readJsonFile(listPath('fired', planId))).includes(toWallClock(at))
+  const hasFired = (plan: PlanRecord, at: number) =>
+    listOf(readJsonFile(listPath('fired', plan.id))).includes(occurrenceOf(plan, at))
 
   /** They are listed one by one: with only the newest, a clock that was once far ahead would silence the plan until then. */
-  function addTo(list: 'fired' | 'told', planId: string, at: number): boolean {
-    const path = listPath(list, planId)
+  function addTo(list: 'fired' | 'told', plan: PlanRecord, at: number): boolean {
+    const path = listPath(list, plan.id)
     const listed = listOf(readJsonFile(path))
-    const occurrence = toWallClock(at)
+    const occurrence = occurrenceOf(plan, at)
     if (listed.includes(occurrence)) return false
     atomicWriteFileSync(path, JSON.stringify([...listed, occurrence].slice(-OCCURRENCES_KEPT)))
     return true
@@ -38,14 +45,14 @@ export function createPlanClaims(userData: string) {
     hold: (planId: string) => tryFileLock(planLockPath(userData, `run-${fileNameOf(planId)}`)),
 
     /** For whoever holds the plan; false for an occurrence that has had its run. */
-    takeOccurrence: (planId: string, at: number) => addTo('fired', planId, at),
+    takeOccurrence: (plan: PlanRecord, at: number) => addTo('fired', plan, at),
 
     /**
      * A time that came while no program ran, and that somebody may rely on: the last of a plan, or one that does not come
      * again the next day. `changedAt` is when a program last wrote the plans: what was due before then has had its run.
      */
     missedTime(plan: PlanRecord, startedAt: number, changedAt: number): number | null {
-      const { id, trigger, createdAt, lastRunAt } = plan
+      const { trigger, createdAt, lastRunAt } = plan
       if (trigger !== 'schedule') return null
       const since = Date.parse(lastRunAt ?? createdAt)
       const isOver = nextRun(plan, startedAt) === null
@@ -53,21 +60,19 @@ export function createPlanClaims(userData: string) {
       if (first === null || first > startedAt) return null
       if (!isOver && nextRun(plan, first)! - first <= DAILY_MS) return null
       const at = lastRun(plan, first, startedAt) ?? first
-      return hasFired(id, at) ? null : at
+      return hasFired(plan, at) ? null : at
     },
 
     /**
-     * As above, of one that comes again within a day, or did: the second of two days in a row. True once for the last. A
-     * rule of hours or minutes names no time that anybody waits for. Such a time may still have its run: many a clock is
-     * ahead until the network has set it.
+     * As above, of one that comes again within a day, or did: the second of two days in a row. True once for the last.
+     * Such a time may still have its run: many a clock is ahead until the network has set it.
      */
     takeMissedDay(plan: PlanRecord, startedAt: number, changedAt: number): boolean {
-      const { id, trigger, rrule, onceAt, createdAt, lastRunAt } = plan
-      const isOften = /^(?:HOUR|MINUTE|SECOND)LY$/.test(parseRruleParts(rrule).FREQ ?? '')
-      if (trigger !== 'schedule' || onceAt || isOften) return false
+      const { trigger, onceAt, createdAt, lastRunAt } = plan
+      if (trigger !== 'schedule' || onceAt || isOften(plan)) return false
       const since = Math.max(Date.parse(lastRunAt ?? createdAt), changedAt)
       const last = lastRun(plan, since, startedAt)
-      return last !== null && !hasFired(id, last) && addTo('told', id, last)
+      return last !== null && !hasFired(plan, last) && addTo('told', plan, last)
     },
   }
 }

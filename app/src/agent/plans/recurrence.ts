@@ -16,7 +16,7 @@ const offsetAt = (instant: number) => -new Date(instant).getTimezoneOffset() * 6
 export const toWallClock = (instant: number) => instant + offsetAt(instant)
 
 /** A time that the change to summer time skips comes after the change, never before it. */
-function toInstant(wallClock: number): number {
+export function toInstant(wallClock: number): number {
   const first = wallClock - offsetAt(wallClock)
   const corrected = wallClock - offsetAt(first)
   return toWallClock(corrected) === wallClock ? corrected : Math.max(first, corrected)

@@ -4,7 +4,7 @@ import { noticeNewTimeZone } from '../../foundation/base/local-time-zone.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import type { PlanClaims } from './plan-claims.ts'
 import type { PlanRecord, PlanRunResult } from './plan-record.ts'
-import { lastRun, nextRun } from './recurrence.ts'
+import { lastRun, nextRun, toInstant } from './recurrence.ts'
 
 /** Timers stand still while the machine sleeps and ignore changes of the clock, so a wait looks at the clock this often. */
 const WAIT_SEGMENT_MS = 60_000
@@ -82,7 +82,7 @@ export function createPlansScheduler(deps: PlansSchedulerDeps) {
         return now && isWanted(now) ? now : null
       }
       const plan = wanted()
-      if (!plan || (dueAt !== undefined && !claims.takeOccurrence(id, dueAt))) return null
+      if (!plan || (dueAt !== undefined && !claims.takeOccurrence(plan, dueAt))) return null
       runningCount++
       let isOk = false
       const withdrawal = new AbortController()
@@ -162,15 +162,19 @@ export function createPlansScheduler(deps: PlansSchedulerDeps) {
 
   /**
    * The clock means other times now, or was set back: what had passed may lie ahead again. An occurrence that is due this
-   * very moment still has its run.
+   * very moment still has its run, and so has one that a journey to the east has passed over.
    */
-  function followClock() {
+  function followClock(plans: PlanRecord[]) {
     noticeNewTimeZone()
     const [zoneBefore, tickBefore] = [zoneOffset, lastTickAt]
     zoneOffset = new Date().getTimezoneOffset()
     lastTickAt = Date.now()
     if (zoneOffset === zoneBefore && lastTickAt >= tickBefore) return
-    for (const [id, { at }] of armed) if (at === null || at > Date.now()) disarm(id)
+    const seen = Math.min(toInstant(tickBefore - zoneBefore * 60_000), lastTickAt)
+    for (const plan of plans) {
+      const { schedule, at = null } = armed.get(plan.id) ?? {}
+      if (schedule === scheduleOf(plan) && (at === null || at > lastTickAt)) arm(plan, at === null ? lastTickAt : seen)
+    }
   }
 
   // ---- The poll ----------------------------------------------------------------------------------------------------
@@ -178,7 +182,7 @@ export function createPlansScheduler(deps: PlansSchedulerDeps) {
   /** Starts at most one plan. A goal takes no quiet time: at night it goes on round after round. */
   function tick() {
     const plans = getPlans()
-    followClock()
+    followClock(plans)
     syncTimers(plans) // another process may have changed them
     if (runningCount || isBusy()) {
       lastBusyAt = performance.now()

@@ -173,6 +173,19 @@ test('a traveller is reminded by the clock of the new place', async () => {
   expect(runs).toEqual(['a 01-04T14:00'])
 })
 
+test('a journey takes no run away', async () => {
+  const { add, runs } = startProgram()
+  add('watch', { rrule: 'FREQ=HOURLY' })
+  await pass(2 * HOUR)
+  vi.stubEnv('TZ', 'America/New_York') // where it is five again
+  await pass(2 * HOUR)
+  expect(runs.splice(0)).toEqual(['watch 01-04T09:00', 'watch 01-04T10:00', 'watch 01-04T11:00', 'watch 01-04T12:00'])
+  add('call', { onceAt: '2027-01-04T09:00:00' })
+  vi.stubEnv('TZ', 'Europe/London') // where nine has passed
+  await pass(2 * MINUTE)
+  expect(runs).toEqual(['call 01-04T12:01'])
+})
+
 test('a rule of every second runs once a minute, and never beside itself', async () => {
   const program = startProgram()
   const { id } = program.add('a', { rrule: 'FREQ=SECONDLY' })
