@@ -66,11 +66,16 @@ async function workInRepo(page: Page) {
   await workIn(page, gitRepo({ 'a.txt': 'old' }, tempDir()).root)
 }
 
-test('an answer that was read outlasts the end of the program, though its check or the look at its files went on', async () => {
+test('an answer that was read outlasts the end of the program, though it, its check or the look at its files went on', async () => {
   const git = slowGit()
   const reviewer = await startModelService([{ holdStart: NEVER }, { text: '{"accepted":true}' }])
   onTestFinished(reviewer.close)
-  const script = [writes('b.txt'), { text: 'The first answer.' }, command, { text: 'The second answer.' }]
+  const story = 'He had seen much. '.repeat(60).trim()
+  const script = [
+    { text: story, holdEnd: NEVER },
+    ...[writes('b.txt'), { text: 'The first answer.' }],
+    ...[command, { text: 'The second answer.' }],
+  ]
   const answerInTurn = () => {
     const answer = script.shift()!
     if (!script.length) git.hold()
@@ -79,16 +84,21 @@ test('an answer that was read outlasts the end of the program, though its check 
   const settings = { reviewerEnabled: true, reviewerModel: 'judge', reviewerBaseUrl: reviewer.baseUrl }
   const app = await startDesktop(answerInTurn, { env: git.env, settings })
   await workInRepo(app.page)
+  const endOnceKept = async (partialReply: string) => {
+    await until(async () => (await stored(app.page)).run?.stateSnapshot).toMatchObject({ partialReply })
+    await app.kill()
+    await app.restart()
+    await until(async () => (await answers(app.page)).at(-1)).toMatch(/上一轮没有收尾/)
+    expect((await answers(app.page)).at(-1)?.startsWith(partialReply)).toBe(true)
+  }
+
+  await send(app.page, 'tell a story')
+  await endOnceKept(story)
 
   await send(app.page, 'look')
   await reviewer.received(1)
-  await until(() => answers(app.page)).toEqual(['The first answer.'])
-  await until(async () => (await stored(app.page)).run?.stateSnapshot).toMatchObject({
-    partialReply: expect.anything(),
-  })
-  await app.kill()
-  await app.restart()
-  await until(() => answers(app.page)).toEqual([expect.stringMatching(/^The first answer\.\s+上一轮没有收尾/)])
+  await until(async () => (await answers(app.page)).at(-1)).toBe('The first answer.')
+  await endOnceKept('The first answer.')
 
   await send(app.page, 'again')
   await until(async () => (await stored(app.page)).texts.at(-1)).toBe('The second answer.')

@@ -13,8 +13,10 @@ import { saveAssistantTraceRecord } from './run-records.ts'
 import { buildAgentStateSnapshot } from './state-snapshot.ts'
 
 const TRACE_CHECKPOINT_INTERVAL_MS = 2500
-/** While only text grows. */
+/** While only thoughts grow. */
 const TRACE_CHECKPOINT_FORCE_MS = 30_000
+/** So much more of an answer is worth a save: a quit or a crash would lose what the user is reading. */
+const ANSWER_STEP_CHARS = 1000
 
 export interface TraceCheckpointRequest {
   runId: string
@@ -61,7 +63,8 @@ export function maybeSaveRunningTraceCheckpoint(live: SessionActiveRun, request:
     state.later = setTimeout(again, TRACE_CHECKPOINT_INTERVAL_MS - elapsed)
     return
   }
-  const signature = `${buildTraceCheckpointSignature(request.trace)}:${hasAnswer}`
+  const answerSteps = Math.floor(request.streamContent.length / ANSWER_STEP_CHARS)
+  const signature = `${buildTraceCheckpointSignature(request.trace)}:${hasAnswer}:${answerSteps}`
   if (signature === state.signature && elapsed < TRACE_CHECKPOINT_FORCE_MS) return
 
   Object.assign(state, { acceptedAt: Date.now(), signature, changes, hasAnswer, waiting: request })
@@ -96,11 +99,7 @@ async function saveWaitingCheckpoints(live: SessionActiveRun, state: Checkpoints
       status: 'running',
       summary,
       // A reply that is recovered has no other source.
-      stateSnapshot: {
-        ...stateSnapshot,
-        turnMeta: live.turnMeta,
-        ...(live.loopReturned && { partialReply: live.streamContent }),
-      },
+      stateSnapshot: { ...stateSnapshot, turnMeta: live.turnMeta, partialReply: live.streamContent },
     })
     state.cursor = isStored ? cursor : undefined
   }
@@ -115,7 +114,7 @@ function firstUnsavedRow(trace: TraceEntry[], cursor: Checkpoints['cursor']) {
 
 const countPending = (tools: readonly TraceTool[]) => tools.filter(({ pending }) => pending).length
 
-/** Changes with a new round, a new tool and a tool that finished; never with text. */
+/** Changes with a new round, a new tool and a tool that finished; never with thoughts. */
 function buildTraceCheckpointSignature(trace: TraceEntry[]) {
   const tools = traceToolsOf(trace)
   return `${trace.length}:${tools.length}:${countPending(tools)}`
