@@ -35,6 +35,7 @@ test.for([
 test.for([
   ['RRULE:freq=daily; byhour=7 ;byminute=5;count=3', { tab: 'periodic', time: '07:05', runCount: '3' }],
   ['FREQ=WEEKLY;BYDAY=WE,FR;BYHOUR=10', { unit: 'week', weekday: 'WE', time: '10:30' }],
+  ['FREQ=DAILY;BYHOUR=8,20;BYMINUTE=0', { time: '08:00' }],
   ['FREQ=DAILY;INTERVAL=999', { tab: 'interval', intervalValue: '365' }],
   ['FREQ=HOURLY;UNTIL=20250131', { intervalUnit: 'hour', intervalValue: '1', untilDate: '2025-01-31' }],
   ['FREQ=MONTHLY;INTERVAL=2;BYHOUR=9,18', { tab: 'periodic', unit: 'day', time: '09:30', intervalValue: '60' }],
@@ -48,6 +49,7 @@ test.for([
   [WORKDAYS, { time: '08:30' }, 'FREQ=WEEKLY;BYDAY=MO,TU,WE,TH,FR;BYHOUR=8;BYMINUTE=30'],
   [`${WORKDAYS};COUNT=5`, { runCount: '', untilDate: '2025-01-31' }, `${WORKDAYS};UNTIL=20250131T155959Z`],
   ['FREQ=MONTHLY;BYMONTHDAY=1;BYHOUR=9', { time: '10:30' }, 'FREQ=MONTHLY;BYMONTHDAY=1;BYHOUR=10;BYMINUTE=30'],
+  ['FREQ=DAILY;BYHOUR=8,20;BYMINUTE=0', { time: '07:30' }, 'FREQ=DAILY;BYHOUR=7,20;BYMINUTE=30'],
   ['FREQ=DAILY;INTERVAL=2;BYHOUR=7', { intervalValue: '3' }, 'FREQ=DAILY;INTERVAL=3;BYHOUR=7'],
 ] as const)('what the form can’t show of %s outlasts %o', ([rrule, change, expected]) => {
   const form = automationScheduleFromPlan({ ...stored, rrule })

@@ -88,9 +88,11 @@ export function buildAutomationRrule(form: ScheduleForm): Schedule {
 export function changeRule(rrule: string, shown: string, now: string): string {
   const [parts, before, after] = [parseRruleParts(rrule), parseRruleParts(shown), parseRruleParts(now)]
   if (!now || !parts.FREQ || before.FREQ !== after.FREQ) return now
+  const laterHours = parts.BYHOUR?.split(',').slice(1) ?? [] // pills in the morning and in the evening
   const isNewTime = before.BYHOUR !== after.BYHOUR || before.BYMINUTE !== after.BYMINUTE
   for (const name of Object.keys({ ...before, ...after }))
     if (before[name] !== after[name] || (isNewTime && /^BY(?:HOUR|MINUTE)$/.test(name))) parts[name] = after[name]
+  if (isNewTime && laterHours.length) parts.BYHOUR = [after.BYHOUR, ...laterHours].join(',')
   const said = Object.entries(parts).filter(([, value]) => value !== undefined)
   return said.map(([name, value]) => `${name}=${value}`).join(';')
 }
@@ -108,7 +110,7 @@ export function automationScheduleFromPlan(plan?: Schedule & Pick<PlanRecord, 'd
     tab: trigger === 'goal' || (trigger === 'idle' && !rrule && !onceAt) ? trigger : timedTab,
     unit: FREQ === 'WEEKLY' ? 'week' : 'day',
     weekday: knownWeekday(BYDAY?.split(',').find((code) => code.trim())),
-    time: `${fmtPad2(wholeWithin(BYHOUR, 0, 23, hour))}:${fmtPad2(wholeWithin(BYMINUTE, 0, 59, minute))}`,
+    time: `${fmtPad2(wholeWithin(BYHOUR?.split(',')[0], 0, 23, hour))}:${fmtPad2(wholeWithin(BYMINUTE, 0, 59, minute))}`,
     intervalUnit,
     intervalValue: String(clampInterval(intervalUnit, interval && INTERVAL)),
     runCount: String(clampRunCount(COUNT) || ''),
