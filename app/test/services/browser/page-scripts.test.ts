@@ -214,6 +214,22 @@ describe('in a page', () => {
     }
   })
 
+  test('a list that draws only what is in view says that it goes on', async () => {
+    const list = (rows: string, inner = '') =>
+      `<div id="list" style="height: 200px; overflow: auto"><div style="${inner}">${rows}</div></div><p>End</p>`
+    const rows = (count: number) => '<p>Invoice<br>9 €</p>'.repeat(count)
+    for (const [html, rest] of [
+      [list(rows(9), 'height: 9000px'), /selector=#list，amount=200/],
+      [`<h1>Offers</h1><div style="padding-bottom: 9000px">${rows(9)}</div>`, /（amount=/],
+      [list(rows(90)) + `<div style="display: flex"><main>${rows(90)}</main><aside>News</aside></div>`, /^$/],
+      [list(rows(90)).replace('auto', 'auto; display: flex; flex-direction: column-reverse'), /^$/],
+      [`<textarea style="height: 20px">${'\n'.repeat(99)}</textarea>`, /^$/],
+    ] as const) {
+      await open(html)
+      expect((await snapshot()).textRest ?? '', html.slice(0, 99)).toMatch(rest)
+    }
+  })
+
   test('a full inbox leaves room for the opened mail', async () => {
     await open(`${'Subject '.repeat(1000)}<iframe srcdoc="The contract is K-7781"></iframe>`)
     const { textPreview, textRest } = await snapshot()

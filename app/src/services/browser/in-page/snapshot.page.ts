@@ -40,6 +40,7 @@ import type {
   SnapshotSample,
 } from './snapshot.ts'
 import { previewOf, TEXT_PREVIEW_LENGTH } from './text-preview.ts'
+import { undrawnRowsNote } from './undrawn-rows.page.ts'
 
 const SNAPSHOT_SCAN_LIMIT = 20_000
 const SNAPSHOT_SAMPLE_LIMIT = 5
@@ -343,7 +344,7 @@ const textsOfFrames = () =>
 export function snapshot(plan: SnapshotPlan): BrowserSnapshot {
   const { refs, ...found } = collect(plan)
   const text = window === top || isShown(window) ? pageText() : ''
-  const textRest = [restOfText(text), drawnSignsNote()].filter(Boolean).join('；') || undefined
+  const textRest = [restOfText(text), drawnSignsNote(), undrawnRowsNote()].filter(Boolean).join('；') || undefined
   const preview = previewOf(text, textRest, plan.ownDocumentOnly ? [] : textsOfFrames())
   restamp(refs, plan.snapshotId)
   return {
