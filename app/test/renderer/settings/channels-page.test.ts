@@ -186,6 +186,10 @@ test('a channel is set up, answers its chats in sessions and workspaces of their
   await card.getByRole('button', { name: '拒绝' }).click()
   await until(() => wecom.answerTo('delete again')).toBe('still there')
   expect(existsSync(join(photos, 'mine'))).toBe(true)
+  // It works where the channel does by now, and says so.
+  await setDefault(app.project)
+  await chat(textFrom('eve', 'where are you?'), { text: 'there' })
+  await textOf(page, '#composer-workspace').toBe(app.project)
   script.push({ text: 'on and on', holdEnd: new Promise(() => {}) })
   wecom.message('long', textFrom('eve', 'tell me more'))
   await page.waitForSelector('#chat-list .msg.assistant.loading:has-text("on and on")')

@@ -10,7 +10,11 @@ import { t } from '../../ui/i18n.ts'
 import { html, insertHtml, setHtml } from '../../ui/markup.ts'
 import { currentSessionId } from '../chat-state.ts'
 import { refreshSessionAfterBackgroundTurn } from '../load-session.ts'
-import { rememberSessionWorkspacePath } from '../session-workspace.ts'
+import {
+  applySessionWorkspace,
+  rememberSessionWorkspacePath,
+  resolveSessionWorkspacePath,
+} from '../session-workspace.ts'
 import type { FolderGroupView } from './folder-group.ts'
 import { createFolderGroup } from './folder-group.ts'
 import type { ListedSession } from './history-folders.ts'
@@ -36,8 +40,15 @@ const historyList = () => $('history-list')
 export function initChatHistoryUI() {
   initNewChatMenu()
   bridge.onAgentSessionTitle?.(() => refreshHistoryList())
-  bridge.onChannelsSessionsChanged?.(({ sessionId }) => refreshSessionAfterBackgroundTurn(sessionId))
+  bridge.onChannelsSessionsChanged?.(({ sessionId }) => followChannelSession(sessionId))
   onPageEvent('zolvar:language-change', () => listedSessions.length && renderHistorySessionRows(listedSessions))
+}
+
+/** A chat's message may have moved it, and the next one from here would work where the composer does not say. */
+async function followChannelSession(sessionId: string) {
+  await resolveSessionWorkspacePath(sessionId)
+  if (sessionId === currentSessionId) await applySessionWorkspace(sessionId)
+  await refreshSessionAfterBackgroundTurn(sessionId)
 }
 
 export const fetchSessionsList = ({ limit = LISTED_SESSIONS, archived = false } = {}) =>
