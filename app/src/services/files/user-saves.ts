@@ -22,11 +22,15 @@ export const noteSeenByAgent = (sessionId: string, fileKey: string) => void save
 /** By conversation and file key: the file's state when the agent last read or wrote it. */
 const reads = new Map<string, string>()
 
+/** By the same: the turn that was refused and may write now, and the state that it was told of. */
+const refusals = new Map<string, string>()
+
 const placeOf = (sessionId: string, fileKey: string) => `${sessionId}\n${fileKey}`
 
 /** With the file's state before the read or after the write: its `fileState` here, a digest of its text on an SSH host. */
 export function noteStateKnown(sessionId: string, fileKey: string, state: string) {
   const place = placeOf(sessionId, fileKey)
+  refusals.delete(place)
   reads.delete(place)
   reads.set(place, state)
   if (reads.size > READS_KEPT) reads.delete(reads.keys().next().value!)
@@ -52,11 +56,11 @@ export function noteStateEdited(
 }
 
 /**
- * Refuses once: whoever writes again after that knows what he does. An edit needs no such check, since it reads first. What
- * the agent knew in an earlier turn counts too: it may still have that text before it, in one of its answers. Without
- * `since`, nobody can take the turn back, as in a chat. It replaces no file that it has never seen either: another
- * conversation has called its result `notes.md` too. What is newer than the turn, its commands have made, unless another
- * conversation that is at work beside it knows the file.
+ * Refuses once a turn: whoever writes again in it knows what he does, a later one has forgotten it. An edit needs no
+ * such check, since it reads first. What the agent knew in an earlier turn counts too: it may still have that text
+ * before it, in one of its answers. Without `since`, nobody can take the turn back, as in a chat. It replaces no file
+ * that it has never seen either: another conversation has called its result `notes.md` too. What is newer than the
+ * turn, its commands have made, unless another conversation that is at work beside it knows the file.
  */
 export function assertUserTextSeen(
   fileKey: string,
@@ -68,16 +72,18 @@ export function assertUserTextSeen(
     changedAt = Number.POSITIVE_INFINITY,
   }: { sessionId: string; since: number | undefined; state?: string; changedAt?: number },
 ) {
+  const place = placeOf(sessionId, fileKey)
   const save = saves.get(fileKey)
   const isSaveUnseen = save !== undefined && since !== undefined && save.at >= since && !save.seenBy.has(sessionId)
-  const known = reads.get(placeOf(sessionId, fileKey))
+  const known = reads.get(place)
   const isReadOutdated = Boolean(state && known && known !== state)
   const isUnknown = Boolean(
     state && !known && (since === undefined || changedAt < since || isKnownToAnyone(fileKey, state)),
   )
-  if (!isSaveUnseen && !isReadOutdated && !isUnknown) return
+  const refusal = `${since} ${state}`
+  if (!isSaveUnseen && ((!isReadOutdated && !isUnknown) || refusals.get(place) === refusal)) return
   save?.seenBy.add(sessionId)
-  if (state && (known || isUnknown)) noteStateKnown(sessionId, fileKey, state)
+  refusals.set(place, refusal)
   const suggestedFix = '先用 fs_read_file 重新读取，保留用户的改动；小处修改用 fs_edit'
   if (isSaveUnseen)
     throw codedError(
