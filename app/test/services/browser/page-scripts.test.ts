@@ -152,6 +152,10 @@ describe('in a page', () => {
       ...[['Chair'], ['Buy'], ['Table'], ['Buy'], ['Next']].map(([name]) => [name, undefined]),
     ])
 
+    const invoice = (month: string) => `<li>${month} <a href="/${month.length}f3a">PDF</a></li>`
+    await open(`<ul>${['May', 'June'].map(invoice).join('')}</ul>`)
+    expect((await snapshot()).elements.map(({ near }) => near)).toEqual(['May PDF', 'June PDF'])
+
     // What only one row has says nothing of its place, nor does what a field sends.
     const item = (id: number, name: string, star: string) =>
       `<li><a href="#${id}"></a><input value="${id}"><b title="${star}" role="button">☆</b> ${name} <button>Remove</button>`

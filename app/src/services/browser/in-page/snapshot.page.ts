@@ -256,11 +256,12 @@ function columnOf(cell: Element): string {
 /** Of thirty "Delete" the model would have to count its way to the right one: each tells the row in which it stands. */
 function tellAlikeApart(elements: SnapshotElement[], refs: Record<string, Element>) {
   const alike = new Map<string, number>()
-  function keyOf({ ref, tag, type, name, href, value }: SnapshotElement) {
+  /** Where a link leads is seldom readable, and left out of a long list. */
+  function keyOf({ ref, tag, type, name, value }: SnapshotElement) {
     const element = refs[ref]
     // Else a field is called by what it sends: "qty[17]" tells no article.
     const isUnnamed = element && hasTag(element, 'input', 'select', 'textarea') && !ownLabelOf(element)
-    return JSON.stringify(isUnnamed ? [tag, type] : [tag, name, href, value])
+    return JSON.stringify(isUnnamed ? [tag, type] : [tag, name, value])
   }
   for (const row of elements) alike.set(keyOf(row), (alike.get(keyOf(row)) ?? 0) + 1)
   const isAlone = (row: SnapshotElement) => alike.get(keyOf(row)) === 1
