@@ -364,7 +364,10 @@ testSsh('a session moves into its copy, and a new copy makes room among those of
   runScript(join(repoPath, '.zolvar/worktrees'), 'mkdir sess-00000000; ln -s /no/such/note sess-00000000/.used')
   runScript(copyOf('dirty'), 'touch new')
   runScript(repoPath, 'printf "%s\\n" "*.pt" node_modules .pytest_cache >> .git/info/exclude')
-  runScript(copyOf('trained'), 'mkdir runs; echo weights > runs/best.pt') // the result of a night, which git ignores
+  // The result of a night, which git ignores, beside packages that would fill the disk.
+  const train = 'mkdir -p runs web/node_modules/a; echo weights > runs/best.pt; touch web/node_modules/a/b'
+  runScript(copyOf('trained'), train)
+  runScript(copyOf('dirty'), 'mkdir node_modules; echo key > .env')
   const bot = spawn('sleep', ['300'], { cwd: copyOf('serving') })
   onTestFinished(() => void bot.kill())
   runScript(copyOf('s'), 'mkdir -p web/node_modules .pytest_cache; touch web/node_modules/a .pytest_cache/b')
@@ -397,6 +400,8 @@ testSsh('a session moves into its copy, and a new copy makes room among those of
   const left = ['s', 'first', ...others, 'second'].filter((id) => existsSync(copyOf(id)))
   expect(left).toEqual(['first', ...others, 'second'])
   expect(existsSync(noteOf('unnoted'))).toBe(true)
+  expect(runScript(copyOf('trained'), 'ls runs web')).toBe('runs:\nbest.pt\n\nweb:\n')
+  expect(existsSync(join(copyOf('dirty'), 'node_modules'))).toBe(true)
   expect(git('show', `${remoteWorktreeBranch('s')}:a.txt`)).toBe('own')
 
   runScript(repoPath, 'mkdir sub')

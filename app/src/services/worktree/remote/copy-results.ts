@@ -13,25 +13,48 @@ const OUTPUT = 'out'
 const CACHE = /cache|\.(?:egg-info|pyc|o|class|tsbuildinfo)$/i
 
 /** Relative to the copy. Fails where nobody can tell. */
-export async function listResults(host: WorktreeHost, copyPath: string): Promise<string[]> {
+async function listIgnored(host: WorktreeHost, copyPath: string): Promise<string[]> {
   const status = ['status', '--porcelain', '-z', '--ignored=matching']
   const { ok, code, stdout } = await hostRepo(host, copyPath).run(status)
   if (!ok && code === null) throw new Error('主机没有回答')
   if (!ok) return [] // the files of a broken copy are archived
   const ignored = stdout.split('\0').flatMap((line) => (line.startsWith('!! ') ? line.slice(3) : []))
-  return ignored.filter((path) => {
-    const name = posix.basename(path)
-    const isMade = name !== OUTPUT && (ARTIFACT_SKIP_DIRS.has(name) || CACHE.test(name))
-    return !path.startsWith(`${AGENT_METADATA_DIR}/`) && !isMade
-  })
+  return ignored.filter((path) => !path.startsWith(`${AGENT_METADATA_DIR}/`))
 }
 
+function isMade(path: string): boolean {
+  const name = posix.basename(path)
+  return name !== OUTPUT && (ARTIFACT_SKIP_DIRS.has(name) || CACHE.test(name))
+}
+
+export const listResults = async (host: WorktreeHost, copyPath: string) =>
+  (await listIgnored(host, copyPath)).filter((path) => !isMade(path))
+
+const pathOf = (copy: Copy) => posix.join(copy.repo.root, copyFolderOf(copy))
+
 /** One that can't be looked into may hold some. */
-export const holdsResults = (host: WorktreeHost, copyPath: string): Promise<boolean> =>
-  listResults(host, copyPath).then(
+export const holdsResults = (host: WorktreeHost, copy: Copy): Promise<boolean> =>
+  listResults(host, pathOf(copy)).then(
     ({ length }) => length > 0,
     () => true,
   )
+
+const DROP = `
+  [ $state = live ] && ! has_changes "$wt" || exit 0
+  cd "$wt"
+  for path; do quietly rm -rf "./\${path%/}" || true; done`
+
+/**
+ * For a copy that nobody has used for long. Almost every project leaves a `.env` or a log there: the copy stays for it, but
+ * not its packages and builds, or they would fill the host's disk.
+ */
+export async function keepsOnlyResults(host: WorktreeHost, copy: Copy): Promise<boolean> {
+  if (!(await holdsResults(host, copy))) return false
+  const made = (await listIgnored(host, pathOf(copy))).filter(isMade).sort((a, b) => a.length - b.length)
+  // A command line has its limits; the next clean-up takes what is left.
+  if (made.length) await askCopy(copy, DROP, made.slice(0, 500), timeLimitOf(copy))
+  return true
+}
 
 /*
  * A training that a worker has left running writes on for hours after its plan has ended. Git's own short commands don't
@@ -88,7 +111,7 @@ const MOVE = `
 
 /** Into another copy if they fit there, for nothing is overwritten. Answers where each of them lies now. */
 export async function moveResults(host: WorktreeHost, copy: Copy, session: string): Promise<string[]> {
-  const folder = posix.join(copy.repo.root, copyFolderOf(copy))
+  const folder = pathOf(copy)
   const paths = await listResults(host, folder)
   if (!paths.length) return []
   const moved = await askCopy(copy, MOVE, [session, ...paths], timeLimitOf(copy)).catch(() => [])

@@ -7,7 +7,7 @@ import { archiveCopy, pendingRefusal, removeCopy, resetCopy } from '../agent-cop
 import { askCopy, type Copy } from '../copy-script.ts'
 import { branchOf, idProblem, isSessionKey, runFolderOf } from '../layout.ts'
 import { listRunChanges, previewOf, type RunPreview, refusedPreview } from '../run-changes.ts'
-import { holdsResults, isInUse, listResults, moveResults } from './copy-results.ts'
+import { holdsResults, isInUse, keepsOnlyResults, listResults, moveResults } from './copy-results.ts'
 import {
   ensureHostCopy,
   hostCopyAt,
@@ -92,14 +92,19 @@ async function removeRunWorktree(copy: Copy, { deleteBranch }: { deleteBranch: b
 }
 
 /** The branch stays. So does a copy that can't be archived, in which a program runs, or with results that are nowhere else. */
-async function archiveAndRemove(host: WorktreeHost, copy: Copy, why: string): Promise<Outcome> {
+async function archiveAndRemove(
+  host: WorktreeHost,
+  copy: Copy,
+  why: string,
+  mustStay = holdsResults,
+): Promise<Outcome> {
   try {
     await archiveCopy(copy, `${planMessage(copy)}（${why}）`)
   } catch (error) {
     return failure(withDetail('副本内提交失败（归档失败，已保留副本）', messageOf(error)))
   }
   if (await isInUse(copy).catch(() => true)) return failure('副本里还有程序在运行，已保留')
-  if (await holdsResults(host, hostCopyPath(copy.repo.root, copy))) return failure('副本里有 git 忽略的结果，已保留')
+  if (await mustStay(host, copy).catch(() => true)) return failure('副本里有 git 忽略的结果，已保留')
   return removeRunWorktree(copy, { deleteBranch: false })
 }
 
@@ -184,8 +189,7 @@ export async function mergeRunWorktrees(
         continue
       }
       results.push(...(await moveResults(host, copy, run.sessionWtPath).catch(() => [])))
-      if (!(await holdsResults(host, hostCopyPath(run.repoPath, copy))))
-        await removeRunWorktree(copy, { deleteBranch: true })
+      if (!(await holdsResults(host, copy))) await removeRunWorktree(copy, { deleteBranch: true })
     } else {
       const place = { wtPath: hostCopyPath(run.repoPath, copy), branch: branchOf(copy) }
       // Whoever merges the branch later gets none of these with it.
@@ -237,7 +241,8 @@ export async function pruneRunWorktreeRoots(
     // The removal of a copy that is not there takes the empty folder of its run along.
     let isGone =
       copies.length > 0 || (await removeRunWorktree({ repo, runId, roleId: 'A' }, { deleteBranch: false })).ok
-    for (const copy of copies) if (!(await archiveAndRemove(host, copy, '过期副本归档')).ok) isGone = false
+    for (const copy of copies)
+      if (!(await archiveAndRemove(host, copy, '过期副本归档', keepsOnlyResults)).ok) isGone = false
     report[isGone ? 'removed' : 'blocked'].push(runId)
   }
   return { ...report, ok: !report.blocked.length }

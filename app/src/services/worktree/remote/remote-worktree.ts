@@ -3,7 +3,7 @@ import { WORKTREES_DIR } from '../../../foundation/workspace/own-folder.ts'
 import { type EnsureFailure, keepInProject, removeCopy } from '../agent-copy.ts'
 import { branchOf, isSessionKey, locateCopy, remoteWorktreeKey, SESSION_ROLE } from '../layout.ts'
 import { isLeftOut } from '../run-changes.ts'
-import { holdsResults, isInUse } from './copy-results.ts'
+import { isInUse, keepsOnlyResults } from './copy-results.ts'
 import {
   catchUpHostCopy,
   ensureHostCopy,
@@ -100,7 +100,7 @@ export async function pruneRemoteWorktrees(
   const others = folders?.filter((name) => isSessionKey(name) && !keepKeys.includes(name)) ?? []
   for (const key of await listIdle(repo, others, idleDays)) {
     const copy = { repo, runId: key, roleId: SESSION_ROLE }
-    const isKept = (await isInUse(copy).catch(() => true)) || (await holdsResults(host, hostCopyPath(repoPath, copy)))
+    const isKept = (await isInUse(copy).catch(() => true)) || (await keepsOnlyResults(host, copy).catch(() => true))
     const removal = isKept ? null : await removeCopy(copy).catch(() => null)
     report[removal?.removed ? 'pruned' : 'keptDirty'].push(key)
   }
