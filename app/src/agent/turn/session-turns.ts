@@ -7,6 +7,7 @@ import { fileNameOf } from '../../foundation/base/file-name.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { hasActiveRuns } from '../../foundation/core-client/run-cancel.ts'
 import { createAbortError } from '../../foundation/llm/llm-reconnect-retry.ts'
+import { noteTurnBegun } from '../../services/files/session-turn.ts'
 import type { AskingPeer } from '../../services/peer/letters.ts'
 
 const LOCK_POLL_MS = 200
@@ -77,6 +78,7 @@ function startWhoMay(sessionId: string, session: Session) {
   for (const turn of [...turns]) {
     if (turn.isRunning || (turn !== leader && (!turn.group || turn.group !== leader?.group))) continue
     turn.isRunning = true
+    noteTurnBegun(sessionId)
     turn.start()
   }
 }

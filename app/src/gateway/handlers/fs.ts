@@ -311,7 +311,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
 
   function assertNoneUnread(path: string, params: WriteParams, before: ExactContent | null | undefined) {
     if (before && params.encoding !== 'base64' && !isCallByUser() && !isEdit(params))
-      assertSeenToItsEnd(callSession(), path, turnBegan(params))
+      assertSeenToItsEnd(callSession(), path)
   }
 
   function noteWritten(key: string, params: WriteParams, after: string, before: string) {

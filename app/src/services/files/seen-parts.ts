@@ -2,6 +2,7 @@
 // half.
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { isRecord } from '../../foundation/base/unknown-value.ts'
+import { turnOfSession } from './session-turn.ts'
 
 const SESSIONS_KEPT = 200
 /** Of one conversation. */
@@ -12,8 +13,8 @@ interface SeenPart {
   runId: string
   /** The bytes seen from the start on, without a gap. Infinity: nothing is left to see. */
   to: number
-  /** When the turn began that was refused and may write now. */
-  toldIn?: number | null
+  /** The turn that was refused and may write now. */
+  refusedIn?: string
 }
 
 /** By conversation and path. Several runs of one may be at work at a time, such as the workers of a plan. */
@@ -52,15 +53,15 @@ export function noteShownToAgent(sessionId: string, runId: string, result: unkno
 }
 
 /** Refuses once a turn: whoever writes again in it knows what he does. */
-export function assertSeenToItsEnd(sessionId: string, path: string, turnBegan: number | null = null) {
+export function assertSeenToItsEnd(sessionId: string, path: string) {
   const part = sessions.get(sessionId)?.get(path)
   if (!part || part.to === Number.POSITIVE_INFINITY) return
   const seen = part.to
-  if (part.toldIn === turnBegan) {
+  if (part.refusedIn === turnOfSession(sessionId)) {
     part.to = Number.POSITIVE_INFINITY
     return
   }
-  part.toldIn = turnBegan
+  part.refusedIn = turnOfSession(sessionId)
   throw codedError('FILE_SEEN_IN_PART', `这个文件你只读了一部分，整篇写入会丢掉没读到的内容，所以没有覆盖：${path}`, {
     retryable: false,
     suggestedFix: `用 fs_read_file 从 offset=${seen} 读到末尾再写（前面的内容已不在对话里，就从头读），或用 fs_edit 只改要改的地方；确实要整篇换掉，就再写一次`,

@@ -1,6 +1,7 @@
 // What the user has saved himself, here or in another program, so that no agent replaces a whole file whose newest text it
 // has not seen.
 import { codedError } from '../../foundation/base/coded-error.ts'
+import { turnOfSession } from './session-turn.ts'
 
 const READS_KEPT = 5000
 /** Of one conversation. */
@@ -80,7 +81,7 @@ export function assertUserTextSeen(
   const isUnknown = Boolean(
     state && !known && (since === undefined || changedAt < since || isKnownToAnyone(fileKey, state)),
   )
-  const refusal = `${since} ${state}`
+  const refusal = `${turnOfSession(sessionId)} ${state}`
   if (!isSaveUnseen && ((!isReadOutdated && !isUnknown) || refusals.get(place) === refusal)) return
   save?.seenBy.add(sessionId)
   refusals.set(place, refusal)

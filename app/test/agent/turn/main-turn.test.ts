@@ -85,6 +85,29 @@ test('a stopped turn leaves its note, and stays a stop when the core is gone fir
   expect(String(warn.mock.lastCall)).toMatch('[turn] 中止留痕落库失败')
 })
 
+test('each turn is refused anew to replace what its agent has not seen', async () => {
+  const letter = 'Dear Ann, by hand\n'
+  const chapter = 'The sea is grey.\n'.repeat(9000)
+  const writes = ['letter.md', 'chapter.md'].map((filePath) => call('fs_write_file', { filePath, content: 'mine\n' }))
+  const { service, turn, workspacePath } = await startSession([
+    { toolCalls: [call('fs_read_file', { filePath: 'chapter.md' }), writes[0]!] },
+    { text: 'written' },
+    ...[{ toolCalls: writes }, { text: 'You have changed it. Shall I replace it?' }],
+    ...[{ toolCalls: writes }, { toolCalls: writes }, { text: 'replaced' }],
+  ])
+  const files = () => ['letter.md', 'chapter.md'].map((name) => readFileSync(join(workspacePath, name), 'utf8'))
+  writeFileSync(join(workspacePath, 'chapter.md'), chapter)
+  await turn()
+  writeFileSync(join(workspacePath, 'letter.md'), letter)
+  await turn()
+  expect(files()).toEqual([letter, chapter])
+  await turn({ userText: 'No, leave mine. Write one for the office.' })
+  const [refused, allowed] = service.requests.slice(-2).map(({ body }) => JSON.stringify(body.messages.slice(-2)))
+  expect(refused).toMatch(/FILE_CHANGED_SINCE_READ.*FILE_SEEN_IN_PART/)
+  expect(allowed, 'who writes again in the same turn knows what he does').not.toContain('FILE_')
+  expect(files()).toEqual(['mine\n', 'mine\n'])
+})
+
 test('the turn after one that failed or was stopped hears what that one has done', async () => {
   const mail = (to: string, then = '') => ({ toolCalls: [call('host_exec', { command: `echo ${to} >> sent${then}` })] })
   const looks = Array.from({ length: 6 }, (_, n) => call('glob', { pattern: `*.${n}` }))

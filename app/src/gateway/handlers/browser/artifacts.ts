@@ -11,6 +11,7 @@ import { defaultDownloadDir, defaultOutputName, ensureExtension } from '../../..
 import { fileKeyHere } from '../../../services/files/file-order.ts'
 import { fileState, fileStateOf, replaceFileContent } from '../../../services/files/file-replace.ts'
 import type { RemoteFs } from '../../../services/files/remote-fs.ts'
+import { turnOfSession } from '../../../services/files/session-turn.ts'
 import { assertUserTextSeen, noteStateKnown } from '../../../services/files/user-saves.ts'
 import type { RpcHandlerDeps } from '../../handler-deps.ts'
 
@@ -47,7 +48,7 @@ export function createBrowserArtifacts(deps: RpcHandlerDeps) {
   async function writeDocument(path: string, artifact: Artifact) {
     const session = deps.getActiveCallSessionId() ?? ''
     const turn = deps.turnUndo.runningRecord(session)
-    const [sessionId, key] = [turn?.turnId ?? session, await fileKeyHere(path)]
+    const [sessionId, key] = [turn?.turnId ?? turnOfSession(session), await fileKeyHere(path)]
     const info = statSync(path, { throwIfNoEntry: false })
     const seen = { sessionId, since: turn?.createdAt, state: fileStateOf(info), changedAt: info?.ctimeMs }
     assertUserTextSeen(key, path, seen)
