@@ -28,13 +28,15 @@ export const PROJECT_MARKERS: ReadonlySet<string> = new Set([
  */
 const USERS_FILE = new RegExp(
   `\\.(?:${[
-    'docx?|xlsx?|pptx?|pdf|wps|et|dps|od[tsp]|rtf|epub|html?|ics|vcf|pages|numbers|key|eml|msg|mbox|tex|kdbx',
+    'do[ct][xm]?|xl[st][xmb]?|pp[st][xm]?|pot[xm]?|pdf|wps|et|dps|f?od[tspg]|rtf|epub|mobi|azw3|html?|mht(?:ml)?',
+    'ics|vcf|pages|numbers|key|eml|msg|mbox|tex|kdbx|one|pub|vsdx?|mpp|mdb|accdb|db|sqlite3?|ipynb|srt|gpx|kmz|mscz',
+    'ai|eps|indd|dwg|dxf|stl|3mf|blend|drawio|jfif',
     'jpe?g|hei[cf]|tiff?|cr[23]|nef|arw|dng|raf|orf|rw2|psd|xcf|mp4|mov|m4v|3gp|avi|mkv|wmv|mts',
     'mp3|m4a|wav|flac|ogg|opus|aac|wma|midi?|zip|7z|rar|tar|t?gz|t?xz',
   ].join('|')})$`,
   'i',
 )
-/** An unpacked archive has these too, so in a folder they count only by themselves: letters, bills, logos. */
+/** An unpacked archive has these too, so in a folder they count only as the most of it: letters, bills, logos. */
 const TEXT_DOCUMENT = /\.(?:txt|md|csv|tsv|svg)$/i
 /** File managers, and the programs that keep notes or sync folders, leave such files beside the user's. */
 const LEFT_BY_PROGRAMS = /(?:^|[\\/])(?:\.|thumbs\.db$|desktop\.ini$)/i
@@ -273,7 +275,7 @@ async function measure(dir: string) {
     // A removed child leaves its trace only here.
     lastActivityMs = Math.max(lastActivityMs, lastChangeOf(await lstat(current).catch(() => null)))
   }
-  protectedByMarker ||= readable > 0 && others === 0
+  protectedByMarker ||= readable > others
   return { bytes, lastActivityMs, lastReadMs, protectedByMarker }
 }
 
