@@ -189,6 +189,17 @@ describe('in a page', () => {
     ])
   })
 
+  test('a choice tells its own label, which stands behind it', async () => {
+    const choice = (id: string) => `<input type="radio" id="${id}" name="a"><label for="${id}">${id}</label>`
+    await open(`<fieldset><legend>Cover</legend>${choice('Full')}${choice('None')}</fieldset>
+      <fieldset><legend>Fuel</legend>${choice('Later')}</fieldset>
+      <div><label for="from">From</label><select id="from"><option>A</select>
+        <label for="to">To</label><select id="to"><option>A</select></div>
+      <div><label for="car">Car</label><select id="car"><option>A</select></div>`)
+    const rows = (await snapshot()).elements.filter(({ tag }) => tag !== 'label')
+    expect(rows.map(({ near }) => near)).toEqual(['Cover Full', 'Cover None', 'Fuel Later', 'From', 'To', undefined])
+  })
+
   test('one in a grid tells its row and column, and one in a web component what that draws', async () => {
     const hour = (time: string) => `<tr><th>${time}${'<td><button>free</button>'.repeat(2)}</tr>`
     const fields = (...names: string[]) => `<tr><th>${names.join('<th>')}</tr><tr>${'<td><input>'.repeat(2)}</tr>`

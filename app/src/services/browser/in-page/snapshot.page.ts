@@ -58,6 +58,7 @@ const HEADING_SEL = 'h1, h2, h3, h4, h5, h6, [role=heading]'
 const SEMANTIC_SEL =
   '[role]:not([role=""]), [tabindex], :is([role=menu], [role=menubar], [role=tablist], [role=listbox]) > *'
 
+const FIELD_SEL = 'input, select, textarea'
 const TABLE_SEL = 'table, [role=table], [role=grid]'
 const ROW_SEL = 'tr, [role=row]'
 const CELL_SEL = 'td, [role=cell], [role=gridcell]'
@@ -210,8 +211,23 @@ function collect({ mode, maxElements, snapshotId, refOffset, ownDocumentOnly }: 
 const parentOf = (element: Element) =>
   element.parentElement ?? (element.getRootNode() as Partial<ShadowRoot>).host ?? undefined
 
-const textAround = (place: Element) =>
-  oneLine([textIn(place), ...shadowTextsOf(place), ...shadowTextsIn(place)].join(' ')).slice(0, NEAR_LENGTH)
+/** Of a field that stands by itself its label: of a choice that comes behind it, and would seem to be the next one's. */
+function textAround(place: Element): string {
+  const isField = hasTag(place, 'input', 'select', 'textarea')
+  const texts = isField
+    ? [...(place.labels ?? [])].map(textIn)
+    : [textIn(place), ...shadowTextsOf(place), ...shadowTextsIn(place)]
+  return oneLine(texts.join(' ')).slice(0, NEAR_LENGTH)
+}
+
+/** Fields, and the labels of fields, head nothing but themselves. */
+function headingTextOf(node: Node): string {
+  if (node.nodeType === Node.TEXT_NODE) return node.textContent ?? ''
+  if (node.nodeType !== Node.ELEMENT_NODE) return ''
+  const element = node as Element
+  const isOfField = (hasTag(element, 'label') && element.control) || element.querySelector(FIELD_SEL)
+  return !isOfField && isVisible(element) ? textIn(element) : ''
+}
 
 /**
  * What stands before the first of several in one group: the flight, where each of its fares has a "Select".
@@ -222,10 +238,7 @@ function headingOf(place: Element, counts: Map<Element, number>, isBare: boolean
   for (let group = parentOf(place); group && counts.get(group) !== all; group = parentOf(group)) {
     const nodes = [...(group.shadowRoot?.childNodes ?? []), ...group.childNodes]
     const first = nodes.findIndex((node) => counts.has(node as Element))
-    const texts = nodes.slice(0, first).map((node) => {
-      if (node.nodeType === Node.ELEMENT_NODE) return isVisible(node as Element) ? textIn(node as Element) : ''
-      return node.nodeType === Node.TEXT_NODE ? node.textContent : ''
-    })
+    const texts = nodes.slice(0, first).map(headingTextOf)
     const heading = oneLine(texts.join(' ')).slice(0, HEADING_LENGTH)
     if (heading) return `${heading} `
     if (isBare) break
@@ -272,7 +285,7 @@ function tellAlikeApart(elements: SnapshotElement[], refs: Record<string, Elemen
     if (isAlone(row)) continue
     const counts = held.get(keyOf(row)) ?? new Map<Element, number>()
     held.set(keyOf(row), counts)
-    for (let at = parentOf(refs[row.ref]!); at; at = parentOf(at)) counts.set(at, (counts.get(at) ?? 0) + 1)
+    for (let at = refs[row.ref]; at; at = parentOf(at)) counts.set(at, (counts.get(at) ?? 0) + 1)
   }
 
   elements.forEach((row, index) => {
