@@ -1,6 +1,6 @@
 // The two ends of a segment after which the user can go on: its budget is used up, or the connection is lost.
 
-import { isReasoningFallbackText, normalizeDeliverableText } from '../../agent/turn/turn-delivery.ts'
+import { isReasoningFallbackText, normalizeDeliverableText, withNoteAfter } from '../../agent/turn/turn-delivery.ts'
 import { fieldsOf, messageOf } from '../../foundation/base/unknown-value.ts'
 import { LLM_RECONNECT_EXHAUSTED } from '../../foundation/llm/llm-reconnect-retry.ts'
 import { cloneTrace } from '../../foundation/messages/run-events.ts'
@@ -110,7 +110,7 @@ export async function giveUpPausedTurn(sessionId: string): Promise<void> {
   const trace = normalizeStoppedTrace(partialResult.trace)
   const isOurs = (await bridge.agentEndTurn?.({ turnId: turn.agentRunId, forGood: true })) !== false
   if (isOurs && reason === 'network' && canMutateViewMessages(sessionId))
-    await persistEndedTurn(turn, 'stopped', partialResult.content.trim() || STOPPED_REPLY, trace)
+    await persistEndedTurn(turn, 'stopped', withNoteAfter(partialResult.content, STOPPED_REPLY), trace)
   await finalizeUndoForUserTurn(turn)
   completeUserTurnFooter(turn)
   turn.notifyAgentServiceDone({ status: 'stopped', summary: STOPPED_REPLY, trace })

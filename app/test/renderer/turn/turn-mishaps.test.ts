@@ -161,7 +161,7 @@ test('another message after a loss of the network, or a reload, keeps what the p
   await send(page, 'something else')
   await answered(page, 'Very well.')
 
-  const whatWasDone = expect.stringContaining('fs_write_file：a.txt')
+  const whatWasDone = expect.stringMatching(/^half\n\n已停止生成。.*fs_write_file：a\.txt/s)
   expect((await stored(page)).texts).toEqual(['write', whatWasDone, 'something else', 'Very well.'])
   expect(model.requests[2]?.body.messages[2]).toMatchObject({ role: 'assistant', content: whatWasDone })
 
