@@ -134,6 +134,8 @@ export function createPlansScheduler(deps: PlansSchedulerDeps) {
   function wait(plan: PlanRecord, entry: ArmedPlan, at: number) {
     const since = Date.now()
     function lookAtClock() {
+      if (Date.now() >= at) followClock(getPlans()) // woken in another place, it may be earlier there
+      if (armed.get(plan.id) !== entry) return
       if (Date.now() >= at) fire(plan, at)
       else if (Date.now() < since)
         arm(plan) // set back: an earlier occurrence may lie ahead again
@@ -161,8 +163,8 @@ export function createPlansScheduler(deps: PlansSchedulerDeps) {
   }
 
   /**
-   * The clock means other times now, or was set back: what had passed may lie ahead again. An occurrence that is due this
-   * very moment still has its run, and so has one that a journey to the east has passed over.
+   * The clock means other times now, or was set back: what had passed may lie ahead again. One that is due by the new
+   * clock too still has its run, and so has one that a journey to the east has passed over.
    */
   function followClock(plans: PlanRecord[]) {
     noticeNewTimeZone()
@@ -173,7 +175,7 @@ export function createPlansScheduler(deps: PlansSchedulerDeps) {
     const seen = Math.min(toInstant(tickBefore - zoneBefore * 60_000), lastTickAt)
     for (const plan of plans) {
       const { schedule, at = null } = armed.get(plan.id) ?? {}
-      if (schedule === scheduleOf(plan) && (at === null || at > lastTickAt)) arm(plan, at === null ? lastTickAt : seen)
+      if (schedule === scheduleOf(plan)) arm(plan, at === null ? lastTickAt : Math.min(seen, at - 1))
     }
   }
 

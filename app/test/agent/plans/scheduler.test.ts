@@ -171,6 +171,10 @@ test('a traveller is reminded by the clock of the new place', async () => {
   vi.stubEnv('TZ', 'America/New_York')
   await pass(24 * HOUR)
   expect(runs).toEqual(['a 01-04T14:00'])
+  setClock('2027-01-05T15:30Z') // asleep on the way, past nine by the clock of the old place
+  vi.stubEnv('TZ', 'America/Los_Angeles')
+  await pass(2 * HOUR)
+  expect(runs).toEqual(['a 01-04T14:00', 'a 01-05T17:00'])
 })
 
 test('a journey takes no run away', async () => {
