@@ -249,6 +249,11 @@ test.each<[string, ScriptedAnswer, object]>([
     { text: 'a', unfinished: true },
     { code: 'LLM_TRANSPORT', message: expect.stringMatching(/^模型接口传输失败/) },
   ],
+  [
+    'break told as a finish reason',
+    { text: 'a', finishReason: 'insufficient_system_resource' },
+    { code: 'LLM_TRANSPORT', message: expect.stringMatching(/^模型接口传输失败/) },
+  ],
 ])('a failure is no answer: %s', async (_name, answer, expected) => {
   const { service, start, goOn } = await startService([answer])
   const error = await start().catch((failure) => failure)
@@ -324,6 +329,7 @@ test('a stop of the host hangs up the model, and the same run id can start again
 test.each([
   ['length', 'length'],
   ['content_filter', 'filter'],
+  ['sensitive', 'filter'],
 ])('an answer that was cut off by the service is told: %s', async (finishReason, cutOff) => {
   const { start } = await startService([{ text: 'half an ans', finishReason }])
   expect(await start()).toMatchObject({ phase: 'done', content: 'half an ans', cutOff })

@@ -13,6 +13,9 @@ export interface ModelAnswer extends Omit<LlmCompleteResult, 'raw' | 'toolCalls'
 }
 export type OnPiece = (content: string, reasoning: string) => void
 
+/** Finish reasons by which a service says that it could not go on: what has come is no whole answer. */
+const SERVICE_BREAKS: ReadonlySet<string | null> = new Set(['insufficient_system_resource', 'network_error', 'error'])
+
 interface ToolCallDelta {
   index?: number
   id?: string
@@ -113,6 +116,7 @@ export function createAnswerReader(onPiece: OnPiece) {
     if (choice?.delta) addDelta(choice.delta, false)
     else if (choice?.message) addDelta(choice.message, true)
     finishReason = choice?.finish_reason || finishReason
+    if (SERVICE_BREAKS.has(finishReason)) throw transportFailure('模型服务中断了回答')
   }
 
   function dispatchEvent(): void {

@@ -31,7 +31,11 @@ import { invalidParams } from '../params.ts'
 import { estimateTranscript, foldMessages } from './fold.ts'
 import { type PendingCall, traceRound } from './trace.ts'
 
-const CUT_OFF_REASONS: Partial<Record<string, RunCutOff>> = { length: 'length', content_filter: 'filter' }
+const CUT_OFF_REASONS: Partial<Record<string, RunCutOff>> = {
+  length: 'length',
+  content_filter: 'filter',
+  sensitive: 'filter',
+}
 const PREPARE_TIMEOUT_MS = 60_000
 /** The host gives up on a run of which it hears nothing. */
 const SIGN_OF_LIFE_MS = 30_000
