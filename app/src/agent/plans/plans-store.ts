@@ -21,6 +21,14 @@ function alignCountLimitedStart(plan: PlanRecord): PlanRecord {
   return first ? { ...plan, dtstart: new Date(first).toISOString() } : plan
 }
 
+/** One that is to begin later, at six, and now at five, would else begin a day or two weeks after that. */
+function withEarlierStart(plan: PlanRecord): PlanRecord {
+  const start = new Date(plan.dtstart)
+  if (!(start.getTime() > Date.now()) || !('BYHOUR' in parseRruleParts(plan.rrule))) return plan
+  start.setHours(0)
+  return { ...plan, dtstart: start.toISOString() }
+}
+
 /** Its last run has switched it off, and not the user: another time brings it back, or a reminder put off never comes. */
 const isOver = (plan: PlanRecord) => !plan.enabled && neverRuns({ ...plan, enabled: true })
 
@@ -59,7 +67,8 @@ export function createPlansStore(userData: string, onDamage: (message: string) =
         throw codedError('PLANS_LIMIT', `计划条数已达上限（${plansMaxCount} 条）：先删掉不再需要的计划，再建新的`)
       if (stored) plan = { ...plan, ...recordOfRuns(stored), dtstart: trimmed(patch.dtstart) || stored.dtstart }
       // A save that leaves the rule as it was must not refill its count.
-      if (plan.rrule.toUpperCase() !== stored?.rrule.toUpperCase()) plan = alignCountLimitedStart(plan)
+      if (plan.rrule.toUpperCase() !== stored?.rrule.toUpperCase())
+        plan = alignCountLimitedStart(stored?.dtstart === plan.dtstart ? withEarlierStart(plan) : plan)
       if (stored && isOver(stored) && !isOver(plan)) plan = { ...plan, enabled: true }
       if (mustRun) assertRuleHolds(plan)
       if (mustRun) assertRuns(plan)

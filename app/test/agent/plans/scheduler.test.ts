@@ -248,6 +248,16 @@ test('a count counts the runs to come, and a save does not refill it', async () 
   expect(store.get(id)?.enabled).toBe(false)
 })
 
+test.for([
+  ['FREQ=DAILY;BYHOUR=18;BYMINUTE=0;COUNT=5', '2027-01-04T17:00'],
+  ['DTSTART=20270114T180000;FREQ=WEEKLY;INTERVAL=2;BYDAY=TH;BYHOUR=18;BYMINUTE=0', '2027-01-14T17:00'],
+] as const)('an hour earlier, %s begins on the same day', ([rrule, first]) => {
+  const { store } = startProgram()
+  const plan = store.upsert({ prompt: 'p', rrule }, { mustRun: true })
+  const earlier = store.upsert({ ...plan, rrule: plan.rrule.replace('18', '17') }, { mustRun: true })
+  expect(scheduleFacts(earlier)?.nextAt.slice(0, 16)).toBe(first)
+})
+
 test('a due goal runs as soon as nothing else does, an idle plan only after the quiet time', async () => {
   const { add, runs, store, state } = startProgram()
   add('idle', { trigger: 'idle' })
