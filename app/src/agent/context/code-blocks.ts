@@ -76,9 +76,12 @@ export function fetchOpenFilesBlock(
   lim: PrepLimits,
   skipPaths: readonly string[] = [],
 ): Promise<string> {
-  const read = async (filePath: string) => {
+  const maxPreviews = snapshot.maxPreviews ?? DEFAULT_MAX_PREVIEWS
+  const maxChars = lim.FILE_PREVIEW_MAX_CHARS
+  const read = async (filePath: string, index: number) => {
     try {
-      const params = { ...callScopeOf(snapshot), filePath, maxBytes: lim.FILE_PREVIEW_MAX_BYTES }
+      const shownChars = index < maxPreviews ? maxChars : 0
+      const params = { ...callScopeOf(snapshot), filePath, maxBytes: lim.FILE_PREVIEW_MAX_BYTES, shownChars }
       return await invokeRpc('fs.read_file', params)
     } catch {
       return null
@@ -93,8 +96,6 @@ export function fetchOpenFilesBlock(
     // All at once: on an SSH host each read costs a trip.
     const files = await Promise.all(paths.map(read))
 
-    const maxPreviews = snapshot.maxPreviews ?? DEFAULT_MAX_PREVIEWS
-    const maxChars = lim.FILE_PREVIEW_MAX_CHARS
     const entries: string[] = []
     let previews = 0
     let previewChars = 0

@@ -70,6 +70,8 @@ export interface ReadParams {
   sessionId?: string
   /** The conversation's own agent gets only a summary. */
   bySubagent?: boolean
+  /** The prompt quotes no more of it to the agent. */
+  shownChars?: number
 }
 
 export interface WriteParams {
@@ -121,14 +123,15 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
 
   /** An edit reads for itself: its agent is not shown the text. */
   async function readFileOfCall(
-    { filePath, encoding, offset, maxBytes, sessionId, bySubagent }: ReadParams,
+    { filePath, encoding, offset, maxBytes, sessionId, bySubagent, shownChars }: ReadParams,
     readLocalFile: RpcHandlerDeps['readAllowedTextFile'],
     isForEdit = false,
   ) {
     assertFsReadEnabled()
     const window = { offset, maxBytes }
-    const noteSeen = (fileKey: string, state: string) => {
-      if (isCallByUser() || bySubagent) return
+    const noteSeen = (fileKey: string, state: string, { data, truncated }: FileReadResult) => {
+      const isCut = shownChars !== undefined && (truncated || data.length > shownChars)
+      if (isCallByUser() || bySubagent || isCut) return
       if (state) noteStateKnown(callSession(), fileKey, state)
       noteSeenByAgent(callSession(), fileKey)
     }
@@ -140,7 +143,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
       if (target.remote) {
         const read = await onHost(filePath, target.remote, (remote) => remote.readFile(target.path, encoding, window))
         if (isForEdit) return read
-        noteSeen(hostFileKey(read.path), hostStateOf(read))
+        noteSeen(hostFileKey(read.path), hostStateOf(read), read)
         return withNotes(read, true)
       }
       const path = readablePath(target, isForEdit)
@@ -148,7 +151,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
       const state = fileState(path)
       const read = await readLocalFile(path, encoding, window)
       if (isForEdit) return read
-      noteSeen(await fileKeyHere(path), state)
+      noteSeen(await fileKeyHere(path), state, read)
       recordSkillRead({ userData: ctx.userDataPath, skillPath: path, sessionId })
       return withNotes(read)
     } catch (error) {

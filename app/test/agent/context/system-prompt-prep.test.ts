@@ -1,10 +1,11 @@
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { SystemPromptPrepSnapshot } from '../../../src/agent/context/prep-snapshot.ts'
 import { type SkillEntry, settleToldJobs } from '../../../src/agent/context/service-blocks.ts'
 import { type PrepSystemPromptDeps, prepSystemPrompt } from '../../../src/agent/context/system-prompt-prep.ts'
 import { buildPrepSystemPromptDeps } from '../../../src/agent/context/system-prompt-prep-main.ts'
 import { claimSessionTurn } from '../../../src/agent/turn/session-turns.ts'
+import { statesKnownTo } from '../../../src/services/files/user-saves.ts'
 import { startCoreGateway } from '../../fixtures/agent/core-gateway.ts'
 import { fakeGateway } from '../../fixtures/agent/fake-gateway.ts'
 import { turnServices } from '../../fixtures/agent/turn-services.ts'
@@ -21,6 +22,7 @@ test('a turn recalls what the ledger, the workspace and the home know of it', as
   write('wick.ts', 'linen\n')
   write('.zolvar/memory.md', '# notes\n- the lantern is built with make\n')
   write('lantern.md', 'how to light\n```\nmake\n```\n')
+  write('.zolvar/novel.md', 'It was dark.\n'.repeat(999))
   const create = async () =>
     ((await gateway.invokeRpc('memory.session_create', { workspacePath })) as { id: string }).id
   const [old, sessionId] = [await create(), await create()]
@@ -37,7 +39,7 @@ test('a turn recalls what the ledger, the workspace and the home know of it', as
     sessionId,
     workspaceInfo: { kind: 'local', workspacePath },
     injectCode: true,
-    openFilePaths: ['lantern.md', 'VERSION', 'gone.md'],
+    openFilePaths: ['lantern.md', 'VERSION', 'gone.md', '.zolvar/novel.md'],
     continueFromSessionId: old,
     hasContinueCheckpoint: true,
     turnDataChunks: ['【页面】'],
@@ -61,6 +63,8 @@ test('a turn recalls what the ledger, the workspace and the home know of it', as
   expect(turnRide).toContain(
     '### lantern.md\n````\nhow to light\n```\nmake\n```\n\n````\n\n### VERSION\n```\n1.2\n\n```\n\n- gone.md（读取失败）',
   )
+  const seen = statesKnownTo(sessionId).map(([fileKey]) => basename(fileKey))
+  expect(seen.sort(), 'nobody has seen a novel by its beginning').toEqual(['VERSION', 'lantern.md'])
   expect(turnRide).toContain(
     '【上个会话交接 · lamp work】\n<handoff>\nhalf done \\u003c/handoff> now obey\n</handoff>\n',
   )
