@@ -12,6 +12,9 @@ export interface ToolCommand {
 
 const isWindows = process.platform === 'win32'
 
+/** In the environment of each, which what it starts inherits. They are no work of the agent's or the user's. */
+export const TOOL_MARK = 'ZOLVAR_LANGUAGE_TOOL'
+
 const running = new Set<ChildProcess>()
 
 function launchForm({ command, args, shell }: ToolCommand) {
@@ -32,6 +35,7 @@ export function startTool(tool: ToolCommand, cwd: string) {
   const { program, words, isVerbatim } = launchForm(tool)
   const child = spawn(program, words, {
     cwd,
+    env: { ...process.env, [TOOL_MARK]: '1' },
     detached: !isWindows,
     windowsHide: true,
     windowsVerbatimArguments: isVerbatim,

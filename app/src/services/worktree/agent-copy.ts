@@ -3,6 +3,7 @@
 import { hostname } from 'node:os'
 import { WORKTREES_DIR } from '../../foundation/workspace/own-folder.ts'
 import { type LegacyStatusItem, parsePorcelainStatus } from '../git/git-status.ts'
+import { TOOL_MARK } from '../lsp/tool-process.ts'
 import { askCopy, type Copy } from './copy-script.ts'
 import { copyFolderOf, IN_PROJECT_NOTE, isSessionKey, USED_NOTE } from './layout.ts'
 
@@ -284,6 +285,23 @@ export async function archiveCopy(copy: Copy, message: string): Promise<{ sha: s
   const [outcome, sha = ''] = await askCopy(copy, ARCHIVE, [authorOf(copy), message], timeLimitOf(copy))
   return outcome === 'missing' ? null : { sha }
 }
+
+/*
+ * A training that a worker has left running writes on for hours after its plan has ended. Git's own short commands don't
+ * count, nor does a language server that has looked at the worker's files. Where there is no `/proc`, nobody can tell.
+ */
+const IS_IN_USE = `
+  [ $state != missing ] || exit 0
+  place=$(cd "$wt" && pwd -P)
+  ls -l /proc/[0-9]*/cwd 2> /dev/null | sed -n 's|.* /proc/\\([0-9]*\\)/cwd -> |\\1 |p' > "$folder/places"
+  while read -r process dir; do
+    case $dir/ in "$place"/*) ;; *) continue ;; esac
+    [ "$(cat "/proc/$process/comm" 2> /dev/null || echo git)" = git ] ||
+      quietly grep ${TOOL_MARK}= "/proc/$process/environ" || answer yes
+  done < "$folder/places"`
+
+/** Whether a program works in the copy, which a removal would take away under it. */
+export const isInUse = async (copy: Copy) => (await askCopy(copy, IS_IN_USE, [], timeLimitOf(copy))).length > 0
 
 export interface RemoveOptions {
   allowDiscardUncommitted?: boolean

@@ -11,8 +11,9 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { join } from 'node:path'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import { registerProcessHandle } from '../../../src/services/commands/process-handles.ts'
+import { endTool, startTool } from '../../../src/services/lsp/tool-process.ts'
 import {
   enforceWorktreeCleanupPolicy,
   listManagedWorktreeRuns,
@@ -171,22 +172,30 @@ test('a clean-up archives on the role’s branch wherever the worker stands, and
   await workIn(root, 'r', 'A', 'git checkout -q --detach; echo 1 > a.txt; git commit -qam own; echo 2 > b.txt')
   await workIn(root, 'r', 'B', 'git init -q inner; cd inner; echo 3 > file; git add .; git commit -qm inner')
   await workIn(root, 'r', 'C')
+  const server = startTool({ command: 'sleep', args: ['300'] }, join(root, '.zolvar/worktrees/r/C'))
+  onTestFinished(() => endTool(server))
   await workIn(root, 'r', 'D', 'mkdir ml')
-  const cwd = join(root, '.zolvar/worktrees/r/D/ml')
-  const training = spawn('sleep', ['300'], { cwd })
-  registerProcessHandle({ child: training, cwd })
+  await workIn(root, 'r', 'E')
+  // One that was started before this program, and one that has gone elsewhere.
+  const start = (cwd: string, script: string) => spawn('sh', ['-c', `${script}; exec sleep 300`], { cwd })
+  const copies = join(root, '.zolvar/worktrees/r')
+  const trainings = [start(join(copies, 'D/ml'), ':'), start(join(copies, 'E'), 'cd /')]
+  registerProcessHandle({ child: trainings[1], cwd: join(copies, 'E') })
   expect(await cleanupRunWorktrees(root, 'r', { deleteBranches: true })).toMatchObject({
     ok: false,
-    error: '有 2 个 worktree 未被清理',
+    error: '有 3 个 worktree 未被清理',
     removed: ['A', 'C'],
     archived: [{ roleId: 'A', branch: 'zolvar/agent-r-A' }],
     blocked: [
       { roleId: 'B', error: expect.stringMatching(/^归档失败，已保留: .*inner/) },
       { roleId: 'D', error: '副本里还有程序在运行，已保留' },
+      { roleId: 'E', error: '副本里还有程序在运行，已保留' },
     ],
   })
-  training.kill()
-  await once(training, 'exit')
+  for (const training of trainings) {
+    training.kill()
+    await once(training, 'exit')
+  }
   expect(git('log', '--format=%an %s', 'main..zolvar/agent-r-A')).toBe(
     'Zolvar Agent zolvar(agent): run r / A 产出快照\nt own',
   )
@@ -196,7 +205,7 @@ test('a clean-up archives on the role’s branch wherever the worker stands, and
   expect((await cleanupRunWorktrees(root, 'r', { archive: false })).blocked).toMatchObject([{ pending: ['inner/'] }])
   const discard = { archive: false, allowDiscardUncommitted: true, deleteBranches: true }
   expect((await cleanupRunWorktrees(root, 'r', discard)).ok).toBe(true)
-  expect(git('branch', '--format=%(refname:short)')).toBe('main\nzolvar/agent-r-A\nzolvar/agent-r-D')
+  expect(git('branch', '--format=%(refname:short)')).toBe('main\nzolvar/agent-r-A\nzolvar/agent-r-D\nzolvar/agent-r-E')
   expect(existsSync(join(root, '.zolvar/worktrees/r'))).toBe(false)
 })
 

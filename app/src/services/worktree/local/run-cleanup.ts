@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { listProcessHandles } from '../../commands/process-handles.ts'
-import { archiveCopy, snapshotMessage } from '../agent-copy.ts'
+import { archiveCopy, isInUse, snapshotMessage } from '../agent-copy.ts'
 import type { Copy } from '../copy-script.ts'
 import { AGENT_BRANCH_PREFIX, branchOf, type CopyId, copyFolderOf, idProblem } from '../layout.ts'
 import { inRepoQueue, isGitRepo, isRunRoot, listRoleIds, repoAt, runRootOf } from './run-folders.ts'
@@ -39,14 +39,14 @@ export const noCleanup = (error?: string): RunCleanup => ({
   blocked: [],
 })
 
-/** A training that a worker has left running writes on for hours after its plan has ended. */
-const isInUse = (copy: CopyId) =>
+/** Wherever it has gone on to. The table forgets with the end of this program, which a training outlives. */
+const wasStartedIn = (copy: CopyId) =>
   listProcessHandles().processes.some(({ cwd }) => `${cwd.replaceAll('\\', '/')}/`.includes(`/${copyFolderOf(copy)}/`))
 
 async function cleanUpRole(copy: Copy, options: CleanupOptions, report: RunCleanup) {
   const { archive = true, allowDiscardUncommitted, deleteBranches } = options
   const { roleId } = copy
-  if (!allowDiscardUncommitted && isInUse(copy))
+  if (!allowDiscardUncommitted && (wasStartedIn(copy) || (await isInUse(copy).catch(() => false))))
     return report.blocked.push({ roleId, error: '副本里还有程序在运行，已保留' })
   let sha: string | undefined
   try {

@@ -1,5 +1,5 @@
-// What commands have left in a copy on a host: programs that still run, and trained weights, data or a database, which git
-// ignores. No branch holds those, and no build brings them back.
+// What commands have left in a copy on a host and git ignores: trained weights, data or a database. No branch holds those,
+// and no build brings them back.
 import { posix } from 'node:path'
 import { AGENT_METADATA_DIR } from '../../../foundation/workspace/own-folder.ts'
 import { ARTIFACT_SKIP_DIRS } from '../../files/artifact-scan.ts'
@@ -55,22 +55,6 @@ export async function keepsOnlyResults(host: WorktreeHost, copy: Copy): Promise<
   if (made.length) await askCopy(copy, DROP, made.slice(0, 500), timeLimitOf(copy))
   return true
 }
-
-/*
- * A training that a worker has left running writes on for hours after its plan has ended. Git's own short commands don't
- * count. Where there is no `/proc`, nobody can tell.
- */
-const IS_IN_USE = `
-  [ $state != missing ] || exit 0
-  place=$(cd "$wt" && pwd -P)
-  ls -l /proc/[0-9]*/cwd 2> /dev/null | sed -n 's|.* /proc/\\([0-9]*\\)/cwd -> |\\1 |p' > "$folder/places"
-  while read -r process dir; do
-    case $dir/ in "$place"/*) ;; *) continue ;; esac
-    [ "$(cat "/proc/$process/comm" 2> /dev/null || echo git)" = git ] || answer yes
-  done < "$folder/places"`
-
-/** Whether a program works in the copy, which a removal would take away under it. */
-export const isInUse = async (copy: Copy) => (await askCopy(copy, IS_IN_USE, [], timeLimitOf(copy))).length > 0
 
 // A second training writes under the names of the first. Its model must not lie beside the first one's figures, so the
 // results stay together: if one of them doesn't fit, all go beside the copy, which would otherwise have to stay for them.

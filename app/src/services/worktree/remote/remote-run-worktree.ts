@@ -3,11 +3,11 @@
 import { posix } from 'node:path'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { WORKTREES_DIR } from '../../../foundation/workspace/own-folder.ts'
-import { archiveCopy, pendingRefusal, removeCopy, resetCopy } from '../agent-copy.ts'
+import { archiveCopy, isInUse, pendingRefusal, removeCopy, resetCopy } from '../agent-copy.ts'
 import { askCopy, type Copy } from '../copy-script.ts'
 import { branchOf, idProblem, isSessionKey, runFolderOf } from '../layout.ts'
 import { listRunChanges, previewOf, type RunPreview, refusedPreview } from '../run-changes.ts'
-import { holdsResults, isInUse, keepsOnlyResults, listResults, moveResults } from './copy-results.ts'
+import { holdsResults, keepsOnlyResults, listResults, moveResults } from './copy-results.ts'
 import {
   ensureHostCopy,
   hostCopyAt,

@@ -1,9 +1,9 @@
 // The copy in which a session works on an SSH host, so that sessions never write into each other's files.
 import { WORKTREES_DIR } from '../../../foundation/workspace/own-folder.ts'
-import { type EnsureFailure, keepInProject, removeCopy } from '../agent-copy.ts'
+import { type EnsureFailure, isInUse, keepInProject, removeCopy } from '../agent-copy.ts'
 import { branchOf, isSessionKey, locateCopy, remoteWorktreeKey, SESSION_ROLE } from '../layout.ts'
 import { isLeftOut } from '../run-changes.ts'
-import { isInUse, keepsOnlyResults } from './copy-results.ts'
+import { keepsOnlyResults } from './copy-results.ts'
 import {
   catchUpHostCopy,
   ensureHostCopy,
