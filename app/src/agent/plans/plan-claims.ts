@@ -8,16 +8,14 @@ import { listOf } from '../../foundation/base/unknown-value.ts'
 import type { PlanRecord } from './plan-record.ts'
 import { planLockPath } from './plans-file.ts'
 import { lastRun, nextRun, toWallClock } from './recurrence.ts'
-import { parseRruleParts } from './rule-text.ts'
+import { countsHours } from './rule-text.ts'
 
 /** More than the hour by which clocks are set back, for a plan of every minute. */
 const OCCURRENCES_KEPT = 200
 /** The longest day has an hour more. */
 const DAILY_MS = DAY_MS + HOUR_MS
 
-/** Such a rule names no time that anybody waits for. */
-const isOften = ({ rrule, onceAt }: PlanRecord) =>
-  !onceAt && /^(?:HOUR|MINUTE|SECOND)LY$/.test(parseRruleParts(rrule).FREQ ?? '')
+const isOften = ({ rrule, onceAt }: PlanRecord) => !onceAt && countsHours(rrule)
 
 /** Nine o'clock comes once a day, also to a traveller. What runs every hour would else be silent for as many as he gains. */
 const occurrenceOf = (plan: PlanRecord, at: number) => (isOften(plan) ? new Date(at).toJSON() : toWallClock(at))

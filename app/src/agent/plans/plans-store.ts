@@ -5,7 +5,7 @@ import { AGENT_LIMITS_DEFAULTS } from '../../foundation/settings/agent-limits-sc
 import { advanceAttempt, nowIso } from '../goals/goal-record.ts'
 import { assertStorable, normalizePlan, type PlanRecord, type PlanRunResult, type PlanRunState } from './plan-record.ts'
 import { openPlansFile } from './plans-file.ts'
-import { assertRuleHolds, assertRuns, neverRuns, nextRun } from './recurrence.ts'
+import { assertRuleHolds, assertRuns, neverRuns, nextRun, zonedStart } from './recurrence.ts'
 import { parseRruleParts, splitRuleStart } from './rule-text.ts'
 
 const { plansMaxCount, goalCompletedKeep } = AGENT_LIMITS_DEFAULTS
@@ -69,6 +69,7 @@ export function createPlansStore(userData: string, onDamage: (message: string) =
       // A save that leaves the rule as it was must not refill its count.
       if (plan.rrule.toUpperCase() !== stored?.rrule.toUpperCase())
         plan = alignCountLimitedStart(stored?.dtstart === plan.dtstart ? withEarlierStart(plan) : plan)
+      if (plan.dtstart !== stored?.dtstart) plan = { ...plan, dtstart: zonedStart(plan.dtstart) }
       if (stored && isOver(stored) && !isOver(plan)) plan = { ...plan, enabled: true }
       if (mustRun) assertRuleHolds(plan)
       if (mustRun) assertRuns(plan)

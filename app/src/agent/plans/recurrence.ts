@@ -4,7 +4,7 @@ import { createRequire } from 'node:module'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { DAY_MS, HOUR_MS } from '../../foundation/base/durations.ts'
 import { type PlanRecord, zonedTimeText } from './plan-record.ts'
-import { parseRruleParts, ruleTimeText, untilInstant } from './rule-text.ts'
+import { countsHours, parseRruleParts, ruleTimeText, untilInstant } from './rule-text.ts'
 
 /** Above the largest count that the form offers. A rule without any occurrence ends here, as an error. */
 const MAX_ITERATIONS = 10_500
@@ -22,12 +22,29 @@ export function toInstant(wallClock: number): number {
   return toWallClock(corrected) === wallClock ? corrected : Math.max(first, corrected)
 }
 
-function evaluatorOf({ rrule, dtstart }: PlanSchedule) {
+/**
+ * A plan's start with the offset of the place where it was set. A traveller's "every other Monday" counts from that Monday,
+ * though it was still Sunday where he is now.
+ */
+export function zonedStart(dtstart: string): string {
+  const start = Date.parse(dtstart)
+  if (Number.isNaN(start)) return dtstart
+  const offset = offsetAt(start)
+  const hours = new Date(Math.abs(offset)).toISOString().slice(11, 16)
+  return new Date(start + offset).toISOString().replace('Z', `${offset < 0 ? '-' : '+'}${hours}`)
+}
+
+const wallClockOfStart = ({ rrule, dtstart }: PlanSchedule) =>
+  /[+-]\d\d:\d\d$/.test(dtstart) && !countsHours(rrule)
+    ? Date.parse(`${dtstart.slice(0, -6)}Z`)
+    : toWallClock(Date.parse(dtstart))
+
+function evaluatorOf(plan: PlanSchedule) {
   const { RRuleTemporal } = createRequire(import.meta.url)('rrule-temporal') as typeof import('rrule-temporal')
-  const line = rrule.split('\n').find((text) => /FREQ\s*=/i.test(text)) ?? ''
+  const line = plan.rrule.split('\n').find((text) => /FREQ\s*=/i.test(text)) ?? ''
   const { DTSTART: _ignored, ...parts } = parseRruleParts(line)
   if (parts.UNTIL) parts.UNTIL = ruleTimeText(toWallClock(untilInstant(parts.UNTIL).getTime()))
-  const anchor = ruleTimeText(toWallClock(Date.parse(dtstart))).replace('Z', '')
+  const anchor = ruleTimeText(wallClockOfStart(plan)).replace('Z', '')
   const rule = Object.entries(parts).map(([name, value]) => `${name}=${value}`)
   const rruleString = `DTSTART;TZID=UTC:${anchor}\nRRULE:${rule.join(';')}`
   return new RRuleTemporal({ rruleString, maxIterations: MAX_ITERATIONS })

@@ -18,6 +18,9 @@ export function parseRruleParts(rule: string): RuleParts {
   return parts
 }
 
+/** Such a rule counts hours, wherever the clock has been: it names no day, and no time that anybody waits for. */
+export const countsHours = (rule: string) => /^(?:HOUR|MINUTE|SECOND)LY$/.test(parseRruleParts(rule).FREQ ?? '')
+
 /** A time is local unless it ends with Z; a bare date ends with the local day. Invalid when it can't be read. */
 export function untilInstant(until: string): Date {
   const match = /^(\d{4})(\d\d)(\d\d)(?:T(\d\d)(\d\d)(\d\d))?(Z)?$/.exec(until)

@@ -190,6 +190,18 @@ test('a journey takes no run away', async () => {
   expect(runs).toEqual(['call 01-04T12:01'])
 })
 
+test.for([
+  ['DTSTART=20270111;FREQ=WEEKLY;INTERVAL=2;BYDAY=MO;BYHOUR=9;BYMINUTE=0', '2027-01-11'],
+  ['DTSTART=20270105;FREQ=DAILY;INTERVAL=2;BYHOUR=9;BYMINUTE=0', '2027-01-05'],
+] as const)('on a journey too, %s comes on its own days', ([rrule, first]) => {
+  vi.stubEnv('TZ', 'Asia/Shanghai')
+  const plan = startProgram().store.upsert({ prompt: 'p', rrule }, { mustRun: true })
+  for (const zone of ['Asia/Shanghai', 'Europe/London', 'America/Los_Angeles']) {
+    vi.stubEnv('TZ', zone)
+    expect(scheduleFacts(plan)?.nextAt.slice(0, 10), zone).toBe(first)
+  }
+})
+
 test('a rule of every second runs once a minute, and never beside itself', async () => {
   const program = startProgram()
   const { id } = program.add('a', { rrule: 'FREQ=SECONDLY' })
