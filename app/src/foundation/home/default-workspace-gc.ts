@@ -23,25 +23,24 @@ export const PROJECT_MARKERS: ReadonlySet<string> = new Set([
 ])
 
 /**
- * Somebody who writes no programs has no project here, only what he has had made, sorted or packed: documents, pages,
- * photos, films. Screenshots and recordings of the screen are none of these, and have other formats.
+ * What scripts, tools and downloads leave, and can make again. Everything else may be somebody's who writes no programs and
+ * has no project: a list of what he may want to keep was never complete.
  */
-const USERS_FILE = new RegExp(
+const LEFTOVER = new RegExp(
   `\\.(?:${[
-    'do[ct][xm]?|xl[st][xmb]?|pp[st][xm]?|pot[xm]?|pdf|wps|et|dps|f?od[tspg]|rtf|epub|mobi|azw3|html?|mht(?:ml)?',
-    'ics|vcf|pages|numbers|key|eml|msg|mbox|tex|kdbx|one|pub|vsdx?|mpp|mdb|accdb|db|sqlite3?|ipynb|srt|gpx|kmz|mscz',
-    'ai|eps|indd|dwg|dxf|stl|3mf|blend|drawio|jfif',
-    'jpe?g|hei[cf]|tiff?|cr[23]|nef|arw|dng|raf|orf|rw2|psd|xcf|mp4|mov|m4v|3gp|avi|mkv|wmv|mts',
-    'mp3|m4a|wav|flac|ogg|opus|aac|wma|midi?|zip|7z|rar|tar|t?gz|t?xz',
+    'log|tmp|temp|out|err|pid|lock|bin|webm|part|crdownload|download',
+    'json[lc5]?|ndjson|ya?ml|toml|ini|cfg|conf|properties|map',
+    'py[cdo]?|[cm]?[jt]s|[jt]sx|s?css|less|sh|bash|ps1|bat|cmd|vbs|rb|pl|php|lua|r|go|rs|c|h|cc|cpp|hpp|cs|java|kt|swift',
+    'class|o|obj|a|so|dylib|dll|pdb|exe|msi|dmg|deb|rpm|appimage|whl|jar',
   ].join('|')})$`,
   'i',
 )
 /** An unpacked archive has these too, so in a folder they count only as the most of it: letters, bills, logos. */
 const TEXT_DOCUMENT = /\.(?:txt|md|csv|tsv|svg)$/i
-/** File managers, and the programs that keep notes or sync folders, leave such files beside the user's. */
-const LEFT_BY_PROGRAMS = /(?:^|[\\/])(?:\.|thumbs\.db$|desktop\.ini$)/i
 /** A lone one is a screenshot of the agent's. */
 const PICTURE = /\.(?:png|webp|gif|bmp)$/i
+/** File managers, and the programs that keep notes or sync folders, leave such files beside the user's. */
+const LEFT_BY_PROGRAMS = /(?:^|[\\/])(?:\.|thumbs\.db$|desktop\.ini$)/i
 
 const FALLBACK_INTERVAL_MS = 6 * HOUR_MS
 const LONGEST_PLAN_RUN_MS = 6 * HOUR_MS
@@ -237,14 +236,14 @@ export async function scanWorkspaceEntries(
       name,
       full,
       kind: item.isDirectory() ? 'dir' : 'file',
-      protectedByName: PROTECTED_NAMES.has(name) || (item.isFile() && isUsersFile(name)),
+      protectedByName: PROTECTED_NAMES.has(name) || (item.isFile() && mayBeUsers(name)),
       ...(item.isDirectory() ? await measure(full) : own),
     })
   }
   return entries
 }
 
-const isUsersFile = (name: string) => USERS_FILE.test(name) || TEXT_DOCUMENT.test(name)
+const mayBeUsers = (name: string) => !LEFTOVER.test(name) && !PICTURE.test(name) && !LEFT_BY_PROGRAMS.test(name)
 
 /** What was downloaded, copied or unpacked keeps the time of its original; the second time is that of its arrival. */
 const lastChangeOf = (status: Stats | null) => Math.max(status?.mtimeMs ?? 0, status?.ctimeMs ?? 0)
@@ -256,16 +255,19 @@ async function measure(dir: string) {
   let lastReadMs = 0 // of files: this very look is one into the folders
   let protectedByMarker = false
   let readable = 0
-  let others = 0
+  let hidden = 0
+  let leftovers = 0
   const open = [dir]
   for (let current = open.pop(); current !== undefined; current = open.pop()) {
     for (const item of await list(current)) {
-      if (PROJECT_MARKERS.has(item.name) || USERS_FILE.test(item.name)) protectedByMarker = true
+      if (PROJECT_MARKERS.has(item.name)) protectedByMarker = true
       const path = join(current, item.name)
       if (item.isDirectory()) open.push(path)
       if (!item.isFile()) continue
       if (TEXT_DOCUMENT.test(item.name) || PICTURE.test(item.name)) readable++
-      else if (!LEFT_BY_PROGRAMS.test(relative(dir, path))) others++
+      else if (LEFT_BY_PROGRAMS.test(relative(dir, path))) hidden++
+      else if (LEFTOVER.test(item.name)) leftovers++
+      else protectedByMarker = true
       const status = await lstat(path).catch(() => null)
       if (!status) continue
       bytes += status.size
@@ -275,7 +277,8 @@ async function measure(dir: string) {
     // A removed child leaves its trace only here.
     lastActivityMs = Math.max(lastActivityMs, lastChangeOf(await lstat(current).catch(() => null)))
   }
-  protectedByMarker ||= readable > others
+  // With only hidden files it is a copy of what some program keeps, such as mails.
+  protectedByMarker ||= leftovers ? readable > leftovers : readable + hidden > 0
   return { bytes, lastActivityMs, lastReadMs, protectedByMarker }
 }
 
