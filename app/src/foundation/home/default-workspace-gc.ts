@@ -24,14 +24,14 @@ export const PROJECT_MARKERS: ReadonlySet<string> = new Set([
 
 /**
  * What scripts, tools and downloads leave, and can make again. Everything else may be somebody's who writes no programs and
- * has no project: a list of what he may want to keep was never complete.
+ * has no project: a list of what he may want to keep was never complete. Films are `.ts` and `.mts` too, models `.obj`.
  */
 const LEFTOVER = new RegExp(
   `\\.(?:${[
     'log|tmp|temp|out|err|pid|lock|bin|webm|part|crdownload|download',
     'json[lc5]?|ndjson|ya?ml|toml|ini|cfg|conf|properties|map',
-    'py[cdo]?|[cm]?[jt]s|[jt]sx|s?css|less|sh|bash|ps1|bat|cmd|vbs|rb|pl|php|lua|r|go|rs|c|h|cc|cpp|hpp|cs|java|kt|swift',
-    'class|o|obj|a|so|dylib|dll|pdb|exe|msi|dmg|deb|rpm|appimage|whl|jar',
+    'py[cdo]?|[cm]?jsx?|tsx|s?css|less|sh|bash|ps1|bat|cmd|vbs|rb|pl|php|lua|r|go|rs|c|h|cc|cpp|hpp|cs|java|kt|swift',
+    'class|o|a|so|dylib|dll|pdb|exe|msi|dmg|deb|rpm|appimage|whl|jar',
   ].join('|')})$`,
   'i',
 )
