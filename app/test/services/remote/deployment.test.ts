@@ -1,5 +1,6 @@
+import { spawn } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
-import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, vi } from 'vitest'
 import { probeAgentSocket } from '../../../src/services/remote/deploy/agent-channel.ts'
@@ -9,6 +10,7 @@ import { getRemoteAgentClient, invalidateRemoteAgentClient } from '../../../src/
 import { createRemoteGatewayPool } from '../../../src/services/remote/remote-gateway-pool.ts'
 import { createSshSessionManager } from '../../../src/services/ssh/ssh-session-manager.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { writeFiles } from '../../fixtures/files/write-files.ts'
 import { makeLightPack, type RemoteHost, startRemoteHost } from '../../fixtures/ssh/remote-host.ts'
 import { connectTrusting, failureOf, startSshServer, testSsh } from '../../fixtures/ssh/ssh-server.ts'
 import { until } from '../../fixtures/waiting.ts'
@@ -60,8 +62,14 @@ testSsh('one upload and one daemon serve every workspace, and new content restar
   expect(pool.getInfoForWorkspace({ ...targetOf(''), host: 'other' })).toBeNull()
   expect(structuredClone(pool.getStatusForTarget(targetOf('')))).toMatchObject({ active: true, deploying: false })
 
+  // Versions that desktops have left there; from one of them a daemon still runs.
+  for (const version of ['0.7', '0.8', '0.9']) writeFiles(host.agentDir, { [`${version}/.pack-ok`]: '' })
+  for (const version of ['0.7', '0.8']) utimesSync(join(host.agentDir, version, '.pack-ok'), 1000, 1000)
+  const older = spawn('sleep', ['300'], { cwd: join(host.agentDir, '0.7') })
+  onTestFinished(() => void older.kill())
   writeFileSync(join(packRoot, 'news'), '')
   expect(await ensure('third')).toBe(UPLOADED)
+  expect(readdirSync(host.agentDir).filter((name) => /^\d/.test(name))).toEqual(['0.7', '0.9', '1.0'])
   expect(host.daemons()).toEqual([expect.not.toBeOneOf([first])])
   await works()
 

@@ -74,6 +74,8 @@ const ARCHIVE = 'pack.tar.gz'
 const STAGING_PREFIX = '.staging-'
 /** A staging folder in which nothing has changed for so long belongs to a deployment that has died. */
 const ABANDONED_MINUTES = 10
+/** Each update of the desktop leaves its former version on every host, 160 MB. A desktop that still has it sends it again. */
+const OLD_VERSION_DAYS = 30
 const RUNTIME_CHECK_TIMEOUT_MS = 20_000
 
 /** The same for each try, so that the next one clears what a cut connection has left. */
@@ -167,7 +169,12 @@ async function assertRemoteDeployTools(host: AgentHost) {
 }
 
 async function prepareStaging({ host, root, staging }: Deployment) {
+  const isRunning = `ls -l /proc/[0-9]*/cwd 2>/dev/null | grep -qF " -> $(cd "$v" && pwd -P)"`
   const lines = [
+    `for v in ${quote(root)}/*/; do`,
+    `  [ "$v" -ef ${quote(`${root}/current`)} ] || ${isRunning} ||`,
+    `    [ -z "$(find "$v"${REMOTE_PACK_MARKER_REL} -mtime +${OLD_VERSION_DAYS} 2>/dev/null)" ] || rm -rf "$v"`,
+    'done',
     `for d in ${quote(root)}/${STAGING_PREFIX}*; do`,
     `  RECENT=$(find "$d" -cmin -${ABANDONED_MINUTES} 2>/dev/null) && [ -z "$RECENT" ] && rm -rf "$d"`,
     'done',
