@@ -130,6 +130,12 @@ describe('in a page', () => {
     })
   })
 
+  test('of a form that phones get a copy of, only the shown one is listed', async () => {
+    const form = '<input name="arrival"><input name="size" style="width: 0; height: 0; border: 0; padding: 0">'
+    await open(`<div hidden>${form}<input type="file" name="bill"></div>${form}`)
+    expect((await snapshot()).elements.map(({ name }) => name)).toEqual(['bill', 'arrival', 'size'])
+  })
+
   test('a list of choices and a long text say that they go on', async () => {
     await open(`<select>${'<option>9:00'.repeat(33)}</select><textarea>${'a'.repeat(99)}</textarea>`)
     const long = { value: expect.stringMatching(/^a{80}….*99/) }

@@ -112,6 +112,7 @@ export function isStyledAway(element: Element): boolean {
   return display === 'none' || visibility === 'hidden'
 }
 
+export const isLaidOut = (element: Element) => element.getClientRects().length > 0
 export const isEmptyBox = ({ width, height }: Box) => width < 1 && height < 1
 export const isFlatBox = ({ width, height }: Box) => width < 1 || height < 1
 export const centreOf = ({ x, y, width, height }: Box): Point => ({ x: x + width / 2, y: y + height / 2 })

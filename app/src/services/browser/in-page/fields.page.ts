@@ -1,6 +1,6 @@
 // Reads and writes form fields from inside the page, with the events that a user's action would send.
 import { matches, ofDocument } from './dom.page.ts'
-import { contains, optionLabelOf, propertyOf, roundBox } from './elements.page.ts'
+import { contains, isLaidOut, optionLabelOf, propertyOf, roundBox } from './elements.page.ts'
 import { hasTag } from './frames.page.ts'
 import { scrollToCentre } from './pointer.page.ts'
 import type { Attempt, Field } from './reports.ts'
@@ -19,6 +19,8 @@ const TOOLS_OF_INPUTS = new Map([
   ['image', 'browser_click'],
 ])
 const NOT_A_FIELD = '目标不可输入文本，请改用其中的 input、textarea 或可编辑区域'
+const NOT_SHOWN =
+  '目标没有显示在页面上（页面常为手机另备一份同名表单，或它在未打开的对话框、折叠区里），写进去不会生效：用 browser_snapshot 找到显示出来的那个'
 const NOT_TAKEN = '控件不接受这个值：数字不带分隔符，日期用 YYYY-MM-DD，时间用 HH:MM，颜色用 #RRGGBB'
 const NO_DROP_ZONE =
   '目标没有接受文件：它既不是文件控件，也不是拖放区；会弹出文件选择框的按钮，请改用页面里的 input[type=file]（可能是隐藏的）'
@@ -64,6 +66,7 @@ function refusalToText(element: Element): string | undefined {
   if (hasTag(element, 'button', 'a', 'label', 'summary')) return NOT_A_FIELD
   if (!isTextField(element)) return undefined
   if (isDisabled(element)) return '目标已禁用，现在不能输入'
+  if (!isLaidOut(element)) return NOT_SHOWN
   return element.readOnly ? '目标是只读控件，不能直接输入；若点击它会打开选择器，请用 browser_click 选择' : undefined
 }
 

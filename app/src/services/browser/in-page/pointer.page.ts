@@ -1,6 +1,6 @@
 // Brings an element into view and tells where it then lies, for the engine's own mouse.
 import { oneLine } from '../../../foundation/base/unknown-value.ts'
-import { aimAt, centreOf, describeElement, isEmptyBox, labelOf } from './elements.page.ts'
+import { aimAt, centreOf, describeElement, isEmptyBox, isLaidOut, labelOf } from './elements.page.ts'
 import { absoluteRect, framePathOf, hasTag } from './frames.page.ts'
 import type { Attempt, ClickPoint, Failure, Target } from './reports.ts'
 import type { PageScripts } from './scripts.ts'
@@ -20,7 +20,7 @@ function clickPointOf(element: Element): Attempt<ClickPoint> {
   scrollToCentre(element)
   const box = absoluteRect(element)
   // An input that is not laid out at all has its box in the page's corner, where a click would hit something else.
-  const isPlacedInput = hasTag(element, 'input') && element.getClientRects().length > 0
+  const isPlacedInput = hasTag(element, 'input') && isLaidOut(element)
   if (isEmptyBox(box) && !isPlacedInput) return INVISIBLE
   const { x, y, coveredBy, crossOriginFrame, ownLabel } = aimAt(element)
   return {

@@ -11,6 +11,7 @@ import {
   contains,
   isEmptyBox,
   isGreyed,
+  isLaidOut,
   isStyledAway,
   labelOf,
   occlusionOf,
@@ -66,8 +67,16 @@ const COLUMN_HEAD_SEL = 'thead *, th, [role=columnheader]'
 
 const isClickable = (element: Element) => getComputedStyle(element).cursor === 'pointer'
 
+/** Its label or a button may draw it. */
+const isDrawnByOthers = (element: Element) =>
+  hasTag(element, 'input') && ['checkbox', 'radio', 'file'].includes(element.type)
+
+/** A field that is laid out may have no size. One that isn't belongs to a closed dialog, or to the page for phones. */
 const isVisible = (element: Element) =>
-  !isStyledAway(element) && (hasTag(element, 'input') || !isEmptyBox(element.getBoundingClientRect()))
+  !isStyledAway(element) &&
+  (!isEmptyBox(element.getBoundingClientRect()) ||
+    isDrawnByOthers(element) ||
+    (hasTag(element, 'input') && isLaidOut(element)))
 
 function matchesMode(element: Element, mode: SnapshotMode): boolean {
   if (mode === 'dom' || matches(element, INTERACTIVE_SEL)) return true
