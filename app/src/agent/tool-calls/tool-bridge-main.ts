@@ -26,6 +26,7 @@ import {
   callVisionOf,
   invokeVisionImageRead,
   isVisionImageReadRequest,
+  withUnseenPictureNote,
 } from '../vision/tool-vision.ts'
 import { delegateAgentToolViaGateway } from './delegate-tool-gateway.ts'
 import { createIndexOnDemand } from './index-on-demand.ts'
@@ -109,9 +110,9 @@ export function createMainToolBridge({ gateway, windowPage = null, userDataPath,
         throwIfStopped() // a retry, or a call that waited for its turn, must not act for a run that was stopped meanwhile
         const invoke = (given: ToolArgs) =>
           runForCall(stop, () => callFor(toolName, given, toolCtx, () => route(toolName, given, toolCtx)))
-        return vision && isVisionImageReadRequest(toolName, toolArgs)
-          ? invokeVisionImageRead(toolArgs, vision, invoke)
-          : invoke(toolArgs)
+        if (!isVisionImageReadRequest(toolName, toolArgs)) return invoke(toolArgs)
+        if (vision) return invokeVisionImageRead(toolArgs, vision, invoke)
+        return toolCtx.browserVision ? invoke(toolArgs) : invoke(toolArgs).then(withUnseenPictureNote)
       }),
     )
   }

@@ -92,6 +92,15 @@ export async function invokeVisionImageRead(
   }
 }
 
+/** A model without vision gets the bytes alone, and would guess what they show. The note goes first, for the rest is cut. */
+export function withUnseenPictureNote(result: unknown): unknown {
+  const facts = fieldsOf(result)
+  if (!sniffVisionImageMime(facts.data)) return result
+  const advice =
+    '不要根据这些数据描述它。要看图，请让用户重新附上这张图片（自动模式会换用识图模型），或选择多模态模型后再问。'
+  return { note: `你看不到这张图（${VISION_OFF}）：${advice}`, ...facts }
+}
+
 // ---- Screenshots and photos ------------------------------------------------------------------------------------------
 
 /** Null when the shot is within the limits as it is, or can't be brought there. */

@@ -237,11 +237,15 @@ test('a route that no longer exists falls back only when it may, and a hint sets
   expect(resolveTurnModel({ userData, tierHint: ' some-model-1m ' }).contextTierId).not.toBe('default')
 })
 
-test('a model that takes pictures sees those that it reads, as many as a request may carry', async () => {
+test('a model that takes pictures sees those that it reads, as many as a request may carry; another is told that it does not', async () => {
   const reads = ['a', 'b', 'c'].map((name) => call('fs_read_file', { filePath: `${name}.png`, encoding: 'base64' }))
-  const { core, service, workspacePath, turn } = await startSession([{ toolCalls: reads }, { text: 'seen' }])
+  const { core, service, workspacePath, turn } = await startSession([
+    ...[{ toolCalls: reads }, { text: 'seen' }],
+    ...[{ toolCalls: reads.slice(0, 1) }, { text: 'unseen' }],
+  ])
   const eyes = { id: 'e', name: 'eyes', kind: 'vision', baseUrl: service.baseUrl, apiKey: 'key' }
-  writeFileSync(join(core.dataDir, 'model-settings.json'), JSON.stringify({ customModels: [eyes] }))
+  const blind = { ...eyes, id: 'b', name: 'blind', kind: 'text' }
+  writeFileSync(join(core.dataDir, 'model-settings.json'), JSON.stringify({ customModels: [eyes, blind] }))
   const png = Buffer.from('\x89PNG\r\n\x1a\n and its pixels', 'latin1')
   for (const name of ['a', 'b', 'c']) writeFileSync(join(workspacePath, `${name}.png`), png)
   await turn({ model: 'eyes' })
@@ -260,4 +264,7 @@ test('a model that takes pictures sees those that it reads, as many as a request
   expect(seen.imagePaths[0], 'a copy that outlasts the workspace').toContain(
     join(core.dataDir, 'gateway-readable/attachments'),
   )
+
+  await turn({ model: 'blind' })
+  expect(service.requests[3]!.body.messages.at(-1)?.content).toMatch(/^\{"note":"你看不到这张图/)
 })
