@@ -2,6 +2,7 @@ import { existsSync, readFileSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, vi } from 'vitest'
 import { buildSshUri, sshTargetKey } from '../../../src/foundation/workspace/target.ts'
+import { noteTurnBegun } from '../../../src/services/files/session-turn.ts'
 import { createPortForwardManager } from '../../../src/services/ssh/port-forwards.ts'
 import { tempDir, tempHome } from '../../fixtures/files/temp-dir.ts'
 import { writeFiles } from '../../fixtures/files/write-files.ts'
@@ -77,13 +78,15 @@ testSsh("in an SSH workspace the browser opens the host's pages and writes the h
 
   // Last month's bill has the same name.
   await invokeRpc('browser.navigate', { sessionId: 'here', url: `http://127.0.0.1:${site.port}/form` })
-  for (const turnId of ['december', 'january']) {
+  for (const turnId of ['december', 'january', 'february by phone', 'march by phone']) {
     const turn = { sessionId: 'here', turnId }
-    await invokeRpc('undo.turn_begin', { ...turn, workspaceRoot: here, runWorkspaceRoot: here })
+    const isInWindow = !turnId.endsWith('phone')
+    noteTurnBegun('here')
+    if (isInWindow) await invokeRpc('undo.turn_begin', { ...turn, workspaceRoot: here, runWorkspaceRoot: here })
     const save = () => invokeRpc('browser.pdf', { sessionId: 'here', filePath: 'invoice.pdf' })
-    if (turnId === 'january') await expect(save()).rejects.toMatchObject({ code: 'FILE_NOT_SEEN' })
+    if (turnId !== 'december') await expect(save(), turnId).rejects.toMatchObject({ code: 'FILE_NOT_SEEN' })
     for (const _ of ['knowingly', 'again']) expect(await save()).toMatchObject({ path: join(here, 'invoice.pdf') })
-    await invokeRpc('undo.turn_finalize', turn)
+    if (isInWindow) await invokeRpc('undo.turn_finalize', turn)
   }
 
   const closed = await freePort()
