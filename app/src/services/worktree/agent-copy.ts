@@ -289,9 +289,12 @@ export async function archiveCopy(copy: Copy, message: string): Promise<{ sha: s
 /*
  * A training that a worker has left running writes on for hours after its plan has ended. Git's own short commands don't
  * count, nor does a language server that has looked at the worker's files. Where there is no `/proc`, nobody can tell.
+ * A nightly job or a web server only names the copy: the agent has set it up before its script was in the project.
  */
 const IS_IN_USE = `
   [ $state != missing ] || exit 0
+  if crontab -l 2> /dev/null | grep -qF "$wt" ||
+    grep -rqsF --exclude-dir=.git --exclude-dir=.zolvar "$wt" /etc ~/.config/systemd; then answer yes; fi
   place=$(cd "$wt" && pwd -P)
   ls -l /proc/[0-9]*/cwd 2> /dev/null | sed -n 's|.* /proc/\\([0-9]*\\)/cwd -> |\\1 |p' > "$folder/places"
   while read -r process dir; do

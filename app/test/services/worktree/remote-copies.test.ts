@@ -26,6 +26,7 @@ import {
 } from '../../../src/services/worktree/remote/remote-worktree-apply.ts'
 import { gitRepo, runScript } from '../../fixtures/files/git-repo.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { writeFiles } from '../../fixtures/files/write-files.ts'
 import { shellHost } from '../../fixtures/ssh/shell-host.ts'
 import { type SshServer, startSshServer, testSsh } from '../../fixtures/ssh/ssh-server.ts'
 import { waitUntil } from '../../fixtures/waiting.ts'
@@ -354,10 +355,10 @@ testSsh('a session moves into its copy, and a new copy makes room among those of
   await using server = await startSshServer()
   const { host, repoPath, git } = await repoOnHost(server)
   const copyOf = (sessionId: string) => remoteWorktreePath(repoPath, sessionId)
-  const others = ['dirty', 'trained', 'serving', 'leased', 'recent', 'elsewhere', 'unnoted']
+  const others = ['dirty', 'trained', 'serving', 'nightly', 'leased', 'recent', 'elsewhere', 'unnoted']
   for (const sessionId of others) await ensureRemoteWorktree(host, { repoPath, sessionId })
   const noteOf = (sessionId: string) => join(copyOf(sessionId), '..', USED_NOTE)
-  for (const sessionId of ['s', 'dirty', 'trained', 'serving', 'leased', 'recent'])
+  for (const sessionId of ['s', 'dirty', 'trained', 'serving', 'nightly', 'leased', 'recent'])
     utimesSync(noteOf(sessionId), 1000, 1000)
   rmSync(noteOf('unnoted')) // made by an earlier version
   // Stands for a colleague's, closed to us.
@@ -370,6 +371,7 @@ testSsh('a session moves into its copy, and a new copy makes room among those of
   runScript(copyOf('dirty'), 'mkdir node_modules; echo key > .env')
   const bot = spawn('sleep', ['300'], { cwd: copyOf('serving') })
   onTestFinished(() => void bot.kill())
+  writeFiles(server.home, { '.config/systemd/user/backup.service': `ExecStart=${copyOf('nightly')}/backup.sh` })
   runScript(copyOf('s'), 'mkdir -p web/node_modules .pytest_cache; touch web/node_modules/a .pytest_cache/b')
   runScript(copyOf('s'), 'git checkout -q --detach; echo own > a.txt; git commit -qam own')
 
@@ -396,7 +398,7 @@ testSsh('a session moves into its copy, and a new copy makes room among those of
   await logged('拿不到会话表')
   sessions = [{ id: 'recent', updatedAt: Date.now() }]
   await enter('second', repoPath)
-  await logged('3 份有未提交改动')
+  await logged('4 份有未提交改动')
   const left = ['s', 'first', ...others, 'second'].filter((id) => existsSync(copyOf(id)))
   expect(left).toEqual(['first', ...others, 'second'])
   expect(existsSync(noteOf('unnoted'))).toBe(true)
