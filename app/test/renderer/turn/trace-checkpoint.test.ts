@@ -83,3 +83,14 @@ test.each([
   slow.resolve(true)
   expect(await sent()).toBe(expected)
 })
+
+test('what a recovered reply is made of holds its text, and none of the bytes of an attached photo', async () => {
+  const { live, offer } = startRun()
+  const photo = { originalName: 'a.png', path: '/a.png', _base64: 'its-bytes' }
+  Object.assign(live, { streamContent: 'half', turnMeta: { modelId: 'eyes', attachments: [photo] } })
+  const kept: unknown[] = []
+  save.mockImplementationOnce(async ({ stateSnapshot }) => kept.push(stateSnapshot) > 0)
+  await offer(0, 'a')
+  expect(kept).toMatchObject([{ partialReply: 'half', turnMeta: { modelId: 'eyes' } }])
+  expect(JSON.stringify(kept)).not.toContain('its-bytes')
+})

@@ -20,7 +20,7 @@ import { replyPreviewText } from '../../ui/toast.ts'
 import { getSessionContextHelpers } from '../prepare/completion-messages.ts'
 import type { LoopPartialResult, SendTurnState } from '../turn-state.ts'
 import { saveAgentPlanState, saveAgentRunState, saveAssistantTraceRecord, storeViewMessage } from './run-records.ts'
-import { buildAgentStateSnapshot, type RunOutcome, wasCutShort } from './state-snapshot.ts'
+import { buildAgentStateSnapshot, metaToRecover, type RunOutcome, wasCutShort } from './state-snapshot.ts'
 
 export interface EndedRun extends RunOutcome {
   sessionId: string
@@ -159,6 +159,6 @@ export async function persistNetworkPausedTurn(turn: SendTurnState, partial: Loo
   const userMessageId = await turn.ensureUserLocalMsgId()
   const { runSessionId: sessionId, agentRunId: runId, turnMeta } = turn
   const facts = { reply: partial.content, trace: normalizeStoppedTrace(partial.trace), status: 'running' } as const
-  const toRecover = { partialReply: partial.content, turnMeta }
+  const toRecover = { partialReply: partial.content, turnMeta: metaToRecover(turnMeta) }
   await saveEndedRun({ sessionId, runId, userMessageId, ...facts, toRecover }, null)
 }

@@ -3,6 +3,7 @@
 import { oneLine } from '../../../foundation/base/unknown-value.ts'
 import type { RunStatus } from '../../../foundation/core-client/core-protocol.ts'
 import type { TraceEntry } from '../../../foundation/messages/run-events.ts'
+import type { ViewMessageMeta } from '../../sessions/chat-state.ts'
 import type { PlanRun } from '../turn-state.ts'
 
 const SUMMARY_MAX_CHARS = 200
@@ -36,6 +37,9 @@ export interface RunOutcome {
   status: RunStatus
   planRun?: PlanRun
 }
+
+/** For a reply that is recovered. Its question has the attachments, whose bytes would go into the ledger with each save. */
+export const metaToRecover = ({ attachments: _attachments, ...meta }: ViewMessageMeta = {}): ViewMessageMeta => meta
 
 export function compactPlainText(text: string, maxChars = SUMMARY_MAX_CHARS): string {
   return oneLine(text.replace(/```.*?```/gs, '[代码块]'))

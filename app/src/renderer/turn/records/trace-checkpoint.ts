@@ -10,7 +10,7 @@ import type { SessionActiveRun } from '../../sessions/chat-state.ts'
 import { liveRunOf } from '../turn-failure.ts'
 import type { SendTurnState } from '../turn-state.ts'
 import { saveAssistantTraceRecord } from './run-records.ts'
-import { buildAgentStateSnapshot } from './state-snapshot.ts'
+import { buildAgentStateSnapshot, metaToRecover } from './state-snapshot.ts'
 
 const TRACE_CHECKPOINT_INTERVAL_MS = 2500
 /** While only thoughts grow. */
@@ -99,7 +99,7 @@ async function saveWaitingCheckpoints(live: SessionActiveRun, state: Checkpoints
       status: 'running',
       summary,
       // A reply that is recovered has no other source.
-      stateSnapshot: { ...stateSnapshot, turnMeta: live.turnMeta, partialReply: live.streamContent },
+      stateSnapshot: { ...stateSnapshot, turnMeta: metaToRecover(live.turnMeta), partialReply: live.streamContent },
     })
     state.cursor = isStored ? cursor : undefined
   }
