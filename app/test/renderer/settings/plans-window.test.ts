@@ -335,6 +335,16 @@ test('a plan that could not do its work does not pass for done', async () => {
   await page.getByText('计划提前完成，原定时间不再执行 · 试试', { exact: true }).waitFor()
   expect(storedPlans(app).at(-1)).toMatchObject({ enabled: false, lastRunOk: true })
 
+  // One whose folder was renamed keeps to it, whatever its conversation moves to: it has to be told another itself.
+  const renamed = JSON.stringify({
+    name: '改名',
+    prompt: 'x',
+    rrule: 'FREQ=DAILY',
+    workspace: join(app.workspace, 'old'),
+  })
+  await page.evaluate(`zolvia.plansSave(${renamed}).then(({ plan }) => zolvia.plansRunNow(plan.id))`)
+  expect(storedPlans(app).at(-1)?.lastRunSummary).toMatch(/old。.*编辑这个计划/)
+
   // A reminder that reaches no model is heard of all the same, at its time.
   const busy = { status: 503, headers: { 'retry-after': '0' } }
   script = [busy, busy, busy, busy, { text: '该出门了' }]
