@@ -74,6 +74,13 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     expect(await read('mail.innerText')).toMatch(/^\s*Hi Ann,\s+at ten\.\s+Bob\s+Ann wrote: when\?\s*$/)
     await call('type', { selector: '#chat', text: 'one\ntwo' })
     expect(await read('[chat.value, said.textContent]')).toEqual(['one\ntwo', ''])
+    const slots = rowsOf((await call('snapshot')).elements).find(({ options }) => rowsOf(options)?.[0]?.group)
+    expect(slots?.options).toMatchObject([{ group: 'Monday' }, { value: '2', label: '9:00', group: 'Tuesday' }])
+    expect(await attempt('select_option', { selector: '#slot', label: '9:00' })).toMatchObject({
+      error: expect.stringContaining('value'),
+    })
+    await call('select_option', { selector: '#slot', value: '2' })
+    expect(await read('slot.value')).toBe('2')
     await call('click', { selector: '#buy' })
     await call('wait_for', { kind: 'url', value: '/echo' })
     expect(await read('Object.fromEntries(new URL(location).searchParams)')).toEqual({

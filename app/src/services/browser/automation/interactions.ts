@@ -166,7 +166,14 @@ export async function selectOption(call: PageCall, args: SelectArgs) {
   if (!value && !label) throw codedError('TARGET_REQUIRED', 'browser_select_option 需要 value 或 label')
   const target = await locateTarget(call, args)
   const action = { ...actedOn(args, target, 'select'), value: value || label }
-  const failure = await failureOf(call, target.locator.selectOption(value ? { value } : { label }, limitsOf(call)))
+  // The driver would take the first 9:00, whatever day was meant.
+  const countCalled = (element: object, label: string) =>
+    Array.from((element as { options: ArrayLike<{ text: string }> }).options).filter(
+      ({ text }) => text.trim() === label.trim(),
+    ).length
+  const called = value ? 1 : await target.locator.evaluate(countCalled, label, limitsOf(call)).catch(() => 1)
+  const failure =
+    called > 1 || (await failureOf(call, target.locator.selectOption(value ? { value } : { label }, limitsOf(call))))
   if (!failure) {
     call.record('change', action)
     return { ok: true, value: value || undefined, label: label || undefined, framePath: target.entry.path }
@@ -174,7 +181,7 @@ export async function selectOption(call: PageCall, args: SelectArgs) {
   const chosen = await attemptIn(target, buildSelectOptionScript(target.inFrame, value, label))
   if (!chosen.ok) {
     const diagnostics = await diagnoseTarget(call, args, target, chosen.error)
-    throw codedError('SELECT_FAILED', chosen.error || failure || 'select 失败', { diagnostics })
+    throw codedError('SELECT_FAILED', chosen.error || 'select 失败', { diagnostics })
   }
   call.record('change', action)
   return { ...chosen, filledVia: 'js' }

@@ -175,9 +175,15 @@ export const selectOption: PageScripts['selectOption'] = (target, value, label) 
     if (isDisabled(element)) return { ok: false, error: '下拉框已禁用，现在不能选择', errorCode: 'NOT_EDITABLE' }
     takeFocus(element)
     const options = [...element.options]
-    const option =
-      options.find((option) => value && option.value === value) ??
-      options.find((option) => label && optionLabelOf(option).toLowerCase() === label.trim().toLowerCase())
+    const called = options.filter(
+      (option) => label && optionLabelOf(option).toLowerCase() === label.trim().toLowerCase(),
+    )
+    const chosen = options.find((option) => value && option.value === value)
+    if (!chosen && new Set(called.map((option) => option.value)).size > 1) {
+      const error = `有 ${called.length} 个选项都叫“${label}”（分组不同）：按 browser_snapshot 的 options 改传 value`
+      return { ok: false, error, errorCode: 'OPTION_NOT_FOUND' }
+    }
+    const option = chosen ?? called[0]
     if (!option)
       return { ok: false, error: '未找到匹配的 option（请传 value 或 label）', errorCode: 'OPTION_NOT_FOUND' }
     if (isDisabled(option))

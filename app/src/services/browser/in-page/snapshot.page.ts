@@ -93,6 +93,7 @@ const optionsOf = (select: HTMLSelectElement) => ({
   options: [...select.options].slice(0, MAX_OPTIONS).map((option) => ({
     value: option.value,
     label: optionLabelOf(option).slice(0, 80),
+    group: option.closest('optgroup')?.label || undefined,
     selected: option.selected,
     disabled: isGreyed(option) || undefined,
   })),

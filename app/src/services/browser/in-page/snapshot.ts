@@ -31,7 +31,7 @@ export interface SnapshotElement {
   /** The text around one of several that read alike. */
   near?: string
   frame: 'main' | 'iframe'
-  options?: { value: string; label: string; selected: boolean; disabled?: true }[]
+  options?: { value: string; label: string; group?: string; selected: boolean; disabled?: true }[]
   moreOptions?: number
   framePath: string
   selector?: string
