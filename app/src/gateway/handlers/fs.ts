@@ -47,6 +47,7 @@ import {
   noteSeenByAgent,
   noteStateEdited,
   noteStateKnown,
+  noteStateRead,
   noteUserSave,
 } from '../../services/files/user-saves.ts'
 import { isRemoteAgentUsable } from '../../services/remote/remote-agent-client.ts'
@@ -132,7 +133,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     const noteSeen = (fileKey: string, state: string, { data, truncated }: FileReadResult) => {
       const isCut = shownChars !== undefined && (truncated || data.length > shownChars)
       if (isCallByUser() || bySubagent || isCut) return
-      if (state) noteStateKnown(callSession(), fileKey, state)
+      if (state) noteStateRead(callSession(), fileKey, state)
       noteSeenByAgent(callSession(), fileKey)
     }
     try {

@@ -23,18 +23,28 @@ export const noteSeenByAgent = (sessionId: string, fileKey: string) => void save
 /** By conversation and file key: the file's state when the agent last read or wrote it. */
 const reads = new Map<string, string>()
 
-/** By the same: the turn that was refused and may write now, and the state that it was told of. */
-const refusals = new Map<string, string>()
+/** By the same: a turn and the state that counts as known in it alone. It has read that, or was refused and may write now. */
+const knownInTurn = new Map<string, string>()
 
 const placeOf = (sessionId: string, fileKey: string) => `${sessionId}\n${fileKey}`
 
 /** With the file's state before the read or after the write: its `fileState` here, a digest of its text on an SSH host. */
 export function noteStateKnown(sessionId: string, fileKey: string, state: string) {
   const place = placeOf(sessionId, fileKey)
-  refusals.delete(place)
+  knownInTurn.delete(place)
   reads.delete(place)
   reads.set(place, state)
   if (reads.size > READS_KEPT) reads.delete(reads.keys().next().value!)
+}
+
+const inThisTurn = (sessionId: string, state: string) => `${turnOfSession(sessionId)} ${state}`
+
+/** What others have changed since, a later turn no longer has before it, but maybe the older text, in an answer. */
+export function noteStateRead(sessionId: string, fileKey: string, state: string) {
+  const place = placeOf(sessionId, fileKey)
+  const known = reads.get(place)
+  if (known && known !== state) knownInTurn.set(place, inThisTurn(sessionId, state))
+  else noteStateKnown(sessionId, fileKey, state)
 }
 
 /** For the next start of the program, after which the agent still has its old answers before it. */
@@ -45,15 +55,20 @@ export const statesKnownTo = (sessionId: string): [fileKey: string, state: strin
     .map(([place, state]) => [place.slice(placeOf(sessionId, '').length), state])
 
 const isKnownToAnyone = (fileKey: string, state: string) =>
-  [...reads].some(([place, known]) => known === state && place.endsWith(placeOf('', fileKey)))
+  [...reads, ...knownInTurn].some(
+    ([place, known]) => known.split(' ').at(-1) === state && place.endsWith(placeOf('', fileKey)),
+  )
 
 /** An edit reads the newest text by itself, and shows its agent nothing of what others have changed beside it. */
 export function noteStateEdited(
   fileKey: string,
   { sessionId, before, after }: { sessionId: string; before: string; after: string },
 ) {
-  const known = reads.get(placeOf(sessionId, fileKey))
+  const place = placeOf(sessionId, fileKey)
+  const known = reads.get(place)
   if (!known || known === before) noteStateKnown(sessionId, fileKey, after)
+  else if (knownInTurn.get(place) === inThisTurn(sessionId, before))
+    knownInTurn.set(place, inThisTurn(sessionId, after))
 }
 
 /**
@@ -81,10 +96,10 @@ export function assertUserTextSeen(
   const isUnknown = Boolean(
     state && !known && (since === undefined || changedAt < since || isKnownToAnyone(fileKey, state)),
   )
-  const refusal = `${turnOfSession(sessionId)} ${state}`
-  if (!isSaveUnseen && ((!isReadOutdated && !isUnknown) || refusals.get(place) === refusal)) return
+  const now = inThisTurn(sessionId, state ?? '')
+  if (!isSaveUnseen && ((!isReadOutdated && !isUnknown) || knownInTurn.get(place) === now)) return
   save?.seenBy.add(sessionId)
-  refusals.set(place, refusal)
+  knownInTurn.set(place, now)
   const suggestedFix = '先用 fs_read_file 重新读取，保留用户的改动；小处修改用 fs_edit'
   if (isSaveUnseen)
     throw codedError(

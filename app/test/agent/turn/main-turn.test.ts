@@ -92,6 +92,7 @@ test('each turn is refused anew to replace what its agent has not seen', async (
   const { service, turn, workspacePath } = await startSession([
     { toolCalls: [call('fs_read_file', { filePath: 'chapter.md' }), writes[0]!] },
     { text: 'written' },
+    ...[{ toolCalls: [call('fs_read_file', { filePath: 'letter.md' })] }, { text: 'Yes, the date is right.' }],
     ...[{ toolCalls: writes }, { text: 'You have changed it. Shall I replace it?' }],
     ...[{ toolCalls: writes }, { toolCalls: writes }, { text: 'replaced' }],
   ])
@@ -99,6 +100,7 @@ test('each turn is refused anew to replace what its agent has not seen', async (
   writeFileSync(join(workspacePath, 'chapter.md'), chapter)
   await turn()
   writeFileSync(join(workspacePath, 'letter.md'), letter)
+  await turn({ userText: 'Is the date right?' })
   await turn()
   expect(files()).toEqual([letter, chapter])
   await turn({ userText: 'No, leave mine. Write one for the office.' })
