@@ -14,11 +14,15 @@ export type PlansStore = ReturnType<typeof createPlansStore>
 
 const isCountLimited = ({ trigger, rrule }: PlanRecord) => trigger === 'schedule' && 'COUNT' in parseRruleParts(rrule)
 
-/** So that a count counts the runs that are still to come, however many the rule has behind it. */
+/**
+ * So that a count counts the runs that are still to come, however many the rule has behind it. One with none behind it
+ * keeps its start: three Mondays, made Wednesdays at once, would else begin a week late.
+ */
 function alignCountLimitedStart(plan: PlanRecord): PlanRecord {
-  const uncounted = plan.rrule.replace(/(^|;)\s*COUNT\s*=[^;]*/i, '')
-  const first = isCountLimited(plan) && nextRun({ ...plan, rrule: uncounted, enabled: true })
-  return first ? { ...plan, dtstart: new Date(first).toISOString() } : plan
+  if (!isCountLimited(plan)) return plan
+  const uncounted = { ...plan, rrule: plan.rrule.replace(/(^|;)\s*COUNT\s*=[^;]*/i, ''), enabled: true }
+  const next = nextRun(uncounted)
+  return next && next !== nextRun(uncounted, 0) ? { ...plan, dtstart: new Date(next).toISOString() } : plan
 }
 
 /** One that is to begin later, at six, and now at five, would else begin a day or two weeks after that. */

@@ -261,13 +261,14 @@ test('a count counts the runs to come, and a save does not refill it', async () 
 })
 
 test.for([
-  ['FREQ=DAILY;BYHOUR=18;BYMINUTE=0;COUNT=5', '2027-01-04T17:00'],
-  ['DTSTART=20270114T180000;FREQ=WEEKLY;INTERVAL=2;BYDAY=TH;BYHOUR=18;BYMINUTE=0', '2027-01-14T17:00'],
-] as const)('an hour earlier, %s begins on the same day', ([rrule, first]) => {
+  ['FREQ=DAILY;BYHOUR=18;BYMINUTE=0;COUNT=5', '18', '17', '2027-01-04T17:00'],
+  ['DTSTART=20270114T180000;FREQ=WEEKLY;INTERVAL=2;BYDAY=TH;BYHOUR=18;BYMINUTE=0', '18', '17', '2027-01-14T17:00'],
+  ['FREQ=WEEKLY;BYDAY=SU;BYHOUR=18;BYMINUTE=0;COUNT=3', 'SU', 'WE', '2027-01-06T18:00'],
+] as const)('before it has begun, %s with %s made %s skips no time', ([rrule, old, now, first]) => {
   const { store } = startProgram()
   const plan = store.upsert({ prompt: 'p', rrule }, { mustRun: true })
-  const earlier = store.upsert({ ...plan, rrule: plan.rrule.replace('18', '17') }, { mustRun: true })
-  expect(scheduleFacts(earlier)?.nextAt.slice(0, 16)).toBe(first)
+  const changed = store.upsert({ ...plan, rrule: plan.rrule.replace(old, now) }, { mustRun: true })
+  expect(scheduleFacts(changed)?.nextAt.slice(0, 16)).toBe(first)
 })
 
 test('a due goal runs as soon as nothing else does, an idle plan only after the quiet time', async () => {
