@@ -17,6 +17,8 @@ import { decryptMedia, downloadMedia } from './wecom/media.ts'
 
 const INBOX_DIR = 'channels-inbox'
 const INBOX_KEEP_MS = 7 * 24 * 60 * 60 * 1000
+/** From the time in its name to that of its last byte. No answer of a model comes as soon. */
+const WRITTEN_WITHIN_MS = 1000
 /** With the time before it, a name stays within the 255 bytes of a file system. */
 const NAME_MAX_BYTES = 200
 const EXTENSION_MAX_BYTES = 16
@@ -51,10 +53,19 @@ function safeFileName(given: string) {
   return headByBytes(stem, NAME_MAX_BYTES - Buffer.byteLength(extension)) + extension
 }
 
+/** Null for what the agent has put there. */
+function arrivalOf(name: string) {
+  const [, day, hour, minute, second, ms] = /^(.{10})T(..)-(..)-(..)-(...)Z-/.exec(name) ?? []
+  return day ? Date.parse(`${day}T${hour}:${minute}:${second}.${ms}Z`) : null
+}
+
+/** Only of what is as it came: the sender has that. A contract that the agent has corrected there is nowhere else. */
 async function pruneInbox(inbox: string) {
   async function dropIfOld(name: string) {
+    const arrival = arrivalOf(name)
     const file = await stat(join(inbox, name))
-    if (file.isFile() && Date.now() - file.mtimeMs > INBOX_KEEP_MS) await rm(join(inbox, name))
+    const isAsItCame = arrival !== null && Math.abs(file.mtimeMs - arrival) < WRITTEN_WITHIN_MS
+    if (file.isFile() && isAsItCame && Date.now() - arrival > INBOX_KEEP_MS) await rm(join(inbox, name))
   }
   await Promise.allSettled((await readdir(inbox).catch(() => [])).map(dropIfOld))
 }

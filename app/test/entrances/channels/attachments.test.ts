@@ -34,8 +34,18 @@ test('each attachment is stored or explained, and none reaches a local address',
   })
   const userDataPath = tempDir()
   const inbox = join(userDataPath, 'channels-inbox', 'ch')
-  writeFiles(inbox, { '6': '', '8': '' })
-  for (const days of [6, 8]) utimesSync(join(inbox, `${days}`), 0, Date.now() / 1000 - days * 86_400)
+  const daysAgo = (days: number) => new Date(Date.now() - days * 86_400_000)
+  const cameAs = (name: string, days: number) => `${daysAgo(days).toISOString().replace(/[:.]/g, '-')}-${name}`
+  const earlier = [
+    { name: cameAs('new', 6), changed: 6, stays: true },
+    { name: cameAs('old', 8), changed: 8, stays: false },
+    { name: cameAs('corrected', 9), changed: 8, stays: true },
+    { name: 'translated', changed: 8, stays: true },
+  ]
+  for (const { name, changed } of earlier) {
+    writeFiles(inbox, { [name]: '' })
+    utimesSync(join(inbox, name), 0, daysAgo(changed))
+  }
 
   const cases: [path: string, more: Partial<ChannelAttachment>, note: RegExp][] = [
     [`/${MAX_MEDIA_BYTES}`, {}, /Z-报告\.pdf$/],
@@ -63,7 +73,7 @@ test('each attachment is stored or explained, and none reaches a local address',
   ])
   expect(imageParts).toEqual([])
   expect(new Set(internet.requests.map(({ url }) => url.host))).toEqual(new Set(['media.example']))
-  expect(['6', '8'].map((name) => existsSync(join(inbox, name)))).toEqual([true, false])
+  for (const { name, stays } of earlier) expect(existsSync(join(inbox, name)), name).toBe(stays)
 
   // The tools of a conversation on an SSH host look there, unless a path says otherwise.
   const file: ChannelAttachment = { kind: 'file', url: 'http://media.example/1', name: 'a.txt', aeskey: '' }
