@@ -30,6 +30,7 @@ import { waitForAgentAbortable } from './abort.ts'
 import { completeAgentRunAfterSuccess, nextGoalTurn } from './completion.ts'
 import { getAgentContinueState } from './continue-state.ts'
 import { emitAgentRunEvent } from './emit-run-event.ts'
+import { keepBrokenAnswer } from './loop/trace-segments.ts'
 import { pauseAgentForNetworkDisconnect, pauseAgentForToolLimit } from './pauses.ts'
 import { followFanOut } from './planner/fan-out.ts'
 import { tryDetectResumeCheckpoint } from './planner/resume-checkpoint.ts'
@@ -105,8 +106,9 @@ function withCurrentModel({ turn, fc, partialResult, ...paused }: AgentContinueS
 }
 
 export async function runPausedTurn(paused: AgentContinueState): Promise<void> {
-  const { turn, fc, partialResult, workspacePath } = withCurrentModel(paused)
-  const { trace, content } = partialResult
+  const { turn, fc, partialResult, workspacePath, reason } = withCurrentModel(paused)
+  const { content } = partialResult
+  const trace = reason === 'network' ? keepBrokenAnswer(partialResult.trace, content) : partialResult.trace
   const start = { trace, streamContent: content, workspacePath }
   const { live, signal } = installSendRunShell(turn, start, new AbortController())
   scheduleHistoryListRefresh()
@@ -120,7 +122,7 @@ export async function runPausedTurn(paused: AgentContinueState): Promise<void> {
   const ready = Promise.all([takeUpPausedTurn(turn), takeSessionRemoteLease(turn.runSessionId, workspacePath)])
   const [isOurs] = await waitForAgentAbortable(ready, signal).catch(() => [true]) // the segment ends a stopped turn
   if (!isOurs) return leaveOvertakenTurn(turn)
-  await runSegmentToItsEnd(turn, fc, { signal, continueFrom: partialResult })
+  await runSegmentToItsEnd(turn, fc, { signal, continueFrom: { ...partialResult, trace } })
 }
 
 /** Whoever sent the newer message has closed the turn in the ledger. */

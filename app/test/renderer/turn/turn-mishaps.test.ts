@@ -171,6 +171,25 @@ test('another message after a loss of the network, or a reload, keeps what the p
   await until(async () => (await stored(page)).texts.at(-1)).toMatch(/^half\n\n上一轮没有收尾.*fs_write_file：a\.txt/s)
 })
 
+test('what was read before a loss of the network outlasts a stop of what goes on, and makes way for the whole answer', async () => {
+  const story = 'He had seen much. '.repeat(60)
+  const lost = { text: story, drop: true }
+  const { page, model } = await startDesktop([lost, { holdStart: NEVER }, lost, { text: `${story}The end.` }])
+  const goOn = async (question: string) => {
+    await send(page, question)
+    await page.waitForSelector('.msg-continue-row')
+    await page.press('#chat-input', 'Enter')
+  }
+  await goOn('tell a story')
+  await model.received(2)
+  await page.click('#composer-send-btn.stopping')
+  await until(async () => (await stored(page)).texts.at(-1)).toMatch(/^已停止生成。.*He had seen much\.$/s)
+
+  await goOn('again')
+  await answered(page, 'The end.')
+  await until(async () => (await stored(page)).texts.at(-1)).toBe(`${story}The end.`)
+})
+
 test('a handoff is told in every turn, and the end of a background job until a model has answered', async () => {
   const build = { name: 'host_exec', args: { command: 'echo built', detached: true } }
   const refused = { status: 400, body: { error: { message: 'bad key' } } }

@@ -24,6 +24,7 @@ import { finishedSegmentTrace } from './core-trace.ts'
 import { createLiveTrace, type LiveTrace } from './live-trace.ts'
 import { isTransientFetchError } from './model-errors.ts'
 import { createPhaseFollower, type RunFacts } from './phase-follower.ts'
+import { dropBrokenAnswers } from './trace-segments.ts'
 import { isUserAbortError, toUserAbortError } from './user-abort.ts'
 
 const OVERFLOW_REPLY = '上下文仍超限，本轮已停止。思考已保留，可缩短历史后再试。'
@@ -92,7 +93,8 @@ function segmentResult({ body, options, live, facts }: Segment, reply: ChatTurnR
   let content = text
   if (reply.overflowStopped) content ||= live.content || OVERFLOW_REPLY
   else {
-    live.replaceRows(finishedSegmentTrace(reply.trace ?? [], options.trace ?? [], live.rows).map(sealTraceRow))
+    const earlier = dropBrokenAnswers(options.trace ?? [])
+    live.replaceRows(finishedSegmentTrace(reply.trace ?? [], earlier, live.rows).map(sealTraceRow))
     // The run itself knows only what was written since the pause.
     if (options.trace?.length && text && !reply.hitRoundLimit) content = withPartsBeforePause(text, live.trace)
   }

@@ -21,3 +21,13 @@ export function createTraceJoiner(base: readonly TraceEntry[]) {
   }
   return (segment: TraceEntry[]) => (base.length ? [...base, ...segment.map(join)] : segment)
 }
+
+/** An answer that broke off is asked for anew. Cut off sooner than before, the turn would have lost what was read already. */
+export function keepBrokenAnswer(trace: TraceEntry[], answer: string): TraceEntry[] {
+  const last = trace.at(-1)
+  return last && answer ? [...trace.slice(0, -1), sealTraceRow({ ...last, visibleContent: answer })] : trace
+}
+
+/** The new answer stands in its place: a round that came to its end has such a text only beside tools. */
+export const dropBrokenAnswers = (trace: readonly TraceEntry[]): TraceEntry[] =>
+  trace.map((row) => (row.visibleContent && !row.tools.length ? { ...row, visibleContent: undefined } : row))

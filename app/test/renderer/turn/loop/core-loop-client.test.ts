@@ -75,7 +75,15 @@ test('the start-up strip gives way to the first round, whose note tells of waiti
 })
 
 test('a continued segment keeps each narration, diff and checkpoint with its own round and call', async () => {
-  const earlier = { round: 1, thought: '前', fullThought: '前', tools: [], visibleContent: '旧话', checkpointId: 'old' }
+  const read = { name: 'fs_read_file', pending: false }
+  const earlier = {
+    round: 1,
+    thought: '前',
+    fullThought: '前',
+    tools: [read],
+    visibleContent: '旧话',
+    checkpointId: 'old',
+  }
   const { tell, reply, outcome } = await startSegment({ trace: [earlier], tokenUsage: null })
   await tell('llm_request', { model: 'm' })
   await tell('llm_response', { toolCalls: 3, content: '动手', usage: { prompt_tokens: 5, completion_tokens: 2 } })
@@ -86,7 +94,7 @@ test('a continued segment keeps each narration, diff and checkpoint with its own
     { diff: { added: 9, afterText: 'big' } },
   ]
   const halfway = await tell('delegate_result', { ...write('3', 'big.ts'), result: results[2] })
-  expect(halfway.trace.flatMap(({ tools }) => tools.map(({ pending }) => pending))).toEqual([true, true, false])
+  expect(halfway.trace.flatMap(({ tools }) => tools.map(({ pending }) => pending))).toEqual([false, true, true, false])
   await tell('delegate_result', { ...write('2', 'small.ts'), result: results[1] })
   const finished = (await tell('delegate_result', { ...write('1', 'bad.ts'), result: results[0] })).trace[1]
 
@@ -97,7 +105,7 @@ test('a continued segment keeps each narration, diff and checkpoint with its own
   const calls = results.map((_result, at) => ({ id: String(at + 1), name: 'fs_write_file' }))
   reply.resolve({ content: '', hitRoundLimit: true, trace: [coreRow(1, calls)], messages: [question] })
   const result = await outcome
-  expect(result).toMatchObject({ content: '(空响应)', toolCallsUsed: 3, tokenUsage: { totalTokens: 7 } })
+  expect(result).toMatchObject({ content: '(空响应)', toolCallsUsed: 4, tokenUsage: { totalTokens: 7 } })
   expect(result.trace).toMatchObject([earlier, { round: 2, visibleContent: '动手', checkpointId: 'batch-2' }])
   const tools: TraceEntry['tools'] = result.trace[1].tools
   expect(tools.map(({ diff, failed }) => diff?.afterText ?? failed)).toEqual([true, 'small', 'big'])
