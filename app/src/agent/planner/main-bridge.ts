@@ -10,7 +10,7 @@ import type { GitTarget } from '../../services/git/git-target.ts'
 import { hostWentAway, type SshConnectionPool } from '../../services/ssh/ssh-connection-pool.ts'
 import { dropCopy } from '../../services/worktree/agent-copy.ts'
 import { sweepRunArtifacts } from '../../services/worktree/local/retention.ts'
-import { cleanupRunWorktrees } from '../../services/worktree/local/run-cleanup.ts'
+import { cleanupRunWorktrees, keepRunResults } from '../../services/worktree/local/run-cleanup.ts'
 import { holdRun, inRepoQueue, repoAt } from '../../services/worktree/local/run-folders.ts'
 import { previewRunWorktreeChanges } from '../../services/worktree/local/run-preview.ts'
 import { createAgentWorktree, resetAgentWorktree } from '../../services/worktree/local/run-worktrees.ts'
@@ -39,7 +39,7 @@ export interface PlannerMainBridge {
   worktreeDrop(runId: string, roleId: string): Promise<void>
   /** Archives each copy onto its branch before it removes it. */
   worktreeCleanupRun(runId: string): Promise<unknown>
-  /** Merges the roles' work into the session's copy, where it has one. */
+  /** Merges the roles' work into the session's copy, where it has one. Answers where the files lie that git ignores. */
   worktreeFinalizeRun(
     runId: string,
     willGoOn: boolean,
@@ -77,7 +77,11 @@ function localCopies(root: string): PlannerMainBridge {
     worktreePatch: (runId, roleId) => patchOf({ repo: repoAt(root), runId, roleId }),
     worktreeDrop: (runId, roleId) => inRepoQueue(root, () => dropCopy({ repo: repoAt(root), runId, roleId })),
     worktreeCleanupRun: (runId) => inRepo(() => cleanupRunWorktrees(root, runId)),
-    worktreeFinalizeRun: async () => ({ merged: [], failed: [], results: [], inUse: [] }),
+    async worktreeFinalizeRun(runId, willGoOn) {
+      const none = { merged: [], failed: [], results: [], inUse: [] }
+      if (willGoOn || !root) return none
+      return { ...none, ...(await inRepoQueue(root, () => keepRunResults(root, runId))) }
+    },
     removeLeftovers: () => inRepo(() => sweepRunArtifacts(root)).then(() => ''),
   }
 }

@@ -12,7 +12,10 @@ const SESSION_KEY_PREFIX = 'sess-'
 export const USED_NOTE = '.used'
 /** In the folder of a session that began to work in the project itself: a copy would lack what it has done there. */
 export const IN_PROJECT_NOTE = '.in-project'
-/** In a run's folder on a host: by role, the results that git ignores and that found no room in the session's copy. */
+/**
+ * By role, the results that git ignores: in a run's folder on a host those that found no room in the session's copy, here
+ * in a folder of its own by run, since no session has a copy.
+ */
 export const RESULTS_FOLDER = '.results'
 
 /** A session's copy is the role "main" of a run that is named by the session's key. */

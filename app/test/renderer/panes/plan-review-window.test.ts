@@ -1,6 +1,6 @@
 // The review of a plan's worktrees and their settings page, in the real window.
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { ModelScript } from '../../fixtures/agent/model-service.ts'
 import { switchPlannerOn } from '../../fixtures/agent/planner-host.ts'
@@ -248,17 +248,24 @@ test('what a worker has left where no review looks is told of, and kept', async 
     tasks: { a: 'A', b: 'B' },
     other: ({ messages }) => (messages.at(-1)?.role === 'tool' ? { text: '分头做。' } : { toolCalls: [FAN_OUT] }),
     work: (turn) =>
-      acting(turn, { name: 'host_exec', args: { command: turn.worker === 'A' ? 'echo x > lib/new' : 'true' } }),
+      acting(turn, {
+        name: 'host_exec',
+        args: { command: turn.worker === 'A' ? 'echo x > lib/new' : 'mkdir results; echo x > results/model' },
+      }),
   })
   const app = await startDesktop(model, { prepare: ({ userData }) => switchPlannerOn(userData) })
-  const { root, git } = gitRepo({}, tempDir())
+  const { root, git } = gitRepo({ '.gitignore': 'results/\n' }, tempDir())
   git('-c', 'protocol.file.allow=always', 'submodule', 'add', '-q', gitRepo({ x: 'x' }, tempDir()).root, 'lib')
   git('commit', '-qm', 'lib')
   await workIn(app.page, root)
   await send(app.page, '都做了')
   const toast = await app.page.locator('.agent-toast', { hasText: '没有交付' }).innerText()
   expect(toast).toContain('无法归档的内容：lib')
-  expect(readFileSync(join(root, /\.zolvar\S+/.exec(toast)![0], 'A/lib/new'), 'utf8')).toBe('x\n')
+  const copies = /\.zolvar\S+/.exec(toast)![0]
+  expect(readFileSync(join(root, copies, 'A/lib/new'), 'utf8')).toBe('x\n')
+  const results = join(root, '.zolvar/worktrees/.results', basename(copies), 'B/results')
+  await answered(app.page, results)
+  expect(readFileSync(join(results, 'model'), 'utf8')).toBe('x\n')
 })
 
 test('in a folder without git the pane waits for the plan, shows what it expects, and then what the trace tells', async () => {

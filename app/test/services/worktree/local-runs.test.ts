@@ -19,7 +19,11 @@ import {
   listManagedWorktreeRuns,
   sweepRunArtifacts,
 } from '../../../src/services/worktree/local/retention.ts'
-import { cleanupRunWorktrees, pruneRunBranches } from '../../../src/services/worktree/local/run-cleanup.ts'
+import {
+  cleanupRunWorktrees,
+  keepRunResults,
+  pruneRunBranches,
+} from '../../../src/services/worktree/local/run-cleanup.ts'
 import { holdRun } from '../../../src/services/worktree/local/run-folders.ts'
 import { getWorktreeChangeDiff, previewRunWorktreeChanges } from '../../../src/services/worktree/local/run-preview.ts'
 import {
@@ -207,6 +211,23 @@ test('a clean-up archives on the role’s branch wherever the worker stands, and
   expect((await cleanupRunWorktrees(root, 'r', discard)).ok).toBe(true)
   expect(git('branch', '--format=%(refname:short)')).toBe('main\nzolvar/agent-r-A\nzolvar/agent-r-D\nzolvar/agent-r-E')
   expect(existsSync(join(root, '.zolvar/worktrees/r'))).toBe(false)
+})
+
+test('results that git ignores outlive their copy, unless its plan is discarded', async () => {
+  const { root } = gitRepo({ '.gitignore': 'results/\nnode_modules/\n' })
+  const train = (epoch: number) =>
+    workIn(root, 'r', 'A', `mkdir -p results node_modules; echo ${epoch} > results/model; touch node_modules/x`)
+  const kept = join(root, '.zolvar/worktrees/.results/r')
+  await train(1)
+  expect(await keepRunResults(root, 'r')).toEqual({ results: [join(kept, 'A/results')], inUse: [] })
+  await train(2)
+  expect((await cleanupRunWorktrees(root, 'r')).ok).toBe(true)
+  expect(['A', 'A-2'].map((role) => readFileSync(join(kept, role, 'results/model'), 'utf8'))).toEqual(['1\n', '2\n'])
+
+  await train(3)
+  const discard = { archive: false, allowDiscardUncommitted: true }
+  expect((await cleanupRunWorktrees(root, 'r', discard)).ok).toBe(true)
+  expect(existsSync(kept)).toBe(false)
 })
 
 test('the removal of one worktree refuses whatever would be lost', async () => {

@@ -1,11 +1,14 @@
 // Gives the room of a run's copies back without losing their work: archived first, removed second.
 import { existsSync } from 'node:fs'
-import { rm } from 'node:fs/promises'
+import { mkdir, rename, rm } from 'node:fs/promises'
+import { dirname, join, resolve } from 'node:path'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
+import { WORKTREES_DIR } from '../../../foundation/workspace/own-folder.ts'
 import { listProcessHandles } from '../../commands/process-handles.ts'
 import { archiveCopy, isInUse, snapshotMessage } from '../agent-copy.ts'
 import type { Copy } from '../copy-script.ts'
-import { AGENT_BRANCH_PREFIX, branchOf, type CopyId, copyFolderOf, idProblem } from '../layout.ts'
+import { listResults } from '../ignored-files.ts'
+import { AGENT_BRANCH_PREFIX, branchOf, type CopyId, copyFolderOf, idProblem, RESULTS_FOLDER } from '../layout.ts'
 import { inRepoQueue, isGitRepo, isRunRoot, listRoleIds, repoAt, runRootOf } from './run-folders.ts'
 import { copyAt, listWorktrees, NOT_A_REPOSITORY, removeRoleCopy } from './run-worktrees.ts'
 
@@ -43,14 +46,48 @@ export const noCleanup = (error?: string): RunCleanup => ({
 const wasStartedIn = (copy: CopyId) =>
   listProcessHandles().processes.some(({ cwd }) => `${cwd.replaceAll('\\', '/')}/`.includes(`/${copyFolderOf(copy)}/`))
 
+const hasProgram = async (copy: Copy) => wasStartedIn(copy) || isInUse(copy).catch(() => false)
+
+const resultsRootOf = (repoPath: string, runId: string) => join(repoPath, WORKTREES_DIR, RESULTS_FOLDER, runId)
+
+/** Out of a copy that will go. Answers where each of them lies now. */
+async function keepResults(copy: Copy): Promise<string[]> {
+  const folder = join(copy.repo.root, copyFolderOf(copy))
+  const first = join(resultsRootOf(copy.repo.root, copy.runId), copy.roleId)
+  let place = first
+  for (let n = 2; existsSync(place); n++) place = `${first}-${n}` // of the same role, before a stop
+  const kept: string[] = []
+  // Without its link, git would tell of the user's own.
+  for (const path of existsSync(join(folder, '.git')) ? await listResults(repoAt(folder)) : []) {
+    const to = resolve(place, path)
+    await mkdir(dirname(to), { recursive: true })
+    await rename(resolve(folder, path), to)
+    kept.push(to)
+  }
+  return kept
+}
+
+/** At the end of a run, whose answer tells of it. Where a program still runs, they stay: it goes on writing. */
+export async function keepRunResults(repoPath: string, runId: string) {
+  const results: string[] = []
+  const inUse: string[] = []
+  for (const roleId of listRoleIds(repoPath, runId)) {
+    const copy = { repo: repoAt(repoPath), runId, roleId }
+    if (await hasProgram(copy)) inUse.push(join(repoPath, copyFolderOf(copy)))
+    else results.push(...(await keepResults(copy).catch(() => [])))
+  }
+  return { results, inUse }
+}
+
 async function cleanUpRole(copy: Copy, options: CleanupOptions, report: RunCleanup) {
   const { archive = true, allowDiscardUncommitted, deleteBranches } = options
   const { roleId } = copy
-  if (!allowDiscardUncommitted && (wasStartedIn(copy) || (await isInUse(copy).catch(() => false))))
+  if (!allowDiscardUncommitted && (await hasProgram(copy)))
     return report.blocked.push({ roleId, error: '副本里还有程序在运行，已保留' })
   let sha: string | undefined
   try {
     if (archive) sha = (await archiveCopy(copy, snapshotMessage(copy)))?.sha
+    if (!allowDiscardUncommitted) await keepResults(copy)
   } catch (error) {
     return report.blocked.push({ roleId, error: `归档失败，已保留: ${messageOf(error)}` })
   }
@@ -77,6 +114,7 @@ export async function cleanUpRun(repoPath: string, runId: string, options: Clean
   for (const roleId of listRoleIds(repoPath, runId)) await cleanUpRole({ repo, runId, roleId }, options, report)
   if (report.blocked.length) return { ...report, ok: false, error: `有 ${report.blocked.length} 个 worktree 未被清理` }
   await rm(runRootOf(repoPath, runId), { recursive: true, force: true })
+  if (options.allowDiscardUncommitted) await rm(resultsRootOf(repoPath, runId), { recursive: true, force: true })
   return report
 }
 

@@ -1,40 +1,16 @@
-// What commands have left in a copy on a host and git ignores: trained weights, data or a database. No branch holds those,
-// and no build brings them back.
+// Where the results of workers stay on a host.
 import { posix } from 'node:path'
-import { AGENT_METADATA_DIR } from '../../../foundation/workspace/own-folder.ts'
-import { ARTIFACT_SKIP_DIRS } from '../../files/artifact-scan.ts'
 import { timeLimitOf } from '../agent-copy.ts'
 import { askCopy, type Copy } from '../copy-script.ts'
+import { isMade, listIgnored, listResults } from '../ignored-files.ts'
 import { copyFolderOf, RESULTS_FOLDER } from '../layout.ts'
 import { hostRepo, type WorktreeHost } from './host-repo.ts'
-
-/** As the name of builds too, but trainings and reports write there. */
-const OUTPUT = 'out'
-const CACHE = /cache|\.(?:egg-info|pyc|o|class|tsbuildinfo)$/i
-
-/** Relative to the copy. Fails where nobody can tell. */
-async function listIgnored(host: WorktreeHost, copyPath: string): Promise<string[]> {
-  const status = ['status', '--porcelain', '-z', '--ignored=matching']
-  const { ok, code, stdout } = await hostRepo(host, copyPath).run(status)
-  if (!ok && code === null) throw new Error('主机没有回答')
-  if (!ok) return [] // the files of a broken copy are archived
-  const ignored = stdout.split('\0').flatMap((line) => (line.startsWith('!! ') ? line.slice(3) : []))
-  return ignored.filter((path) => !path.startsWith(`${AGENT_METADATA_DIR}/`))
-}
-
-function isMade(path: string): boolean {
-  const name = posix.basename(path)
-  return name !== OUTPUT && (ARTIFACT_SKIP_DIRS.has(name) || CACHE.test(name))
-}
-
-export const listResults = async (host: WorktreeHost, copyPath: string) =>
-  (await listIgnored(host, copyPath)).filter((path) => !isMade(path))
 
 const pathOf = (copy: Copy) => posix.join(copy.repo.root, copyFolderOf(copy))
 
 /** One that can't be looked into may hold some. */
 export const holdsResults = (host: WorktreeHost, copy: Copy): Promise<boolean> =>
-  listResults(host, pathOf(copy)).then(
+  listResults(hostRepo(host, pathOf(copy))).then(
     ({ length }) => length > 0,
     () => true,
   )
@@ -50,7 +26,7 @@ const DROP = `
  */
 export async function keepsOnlyResults(host: WorktreeHost, copy: Copy): Promise<boolean> {
   if (!(await holdsResults(host, copy))) return false
-  const made = (await listIgnored(host, pathOf(copy))).filter(isMade).sort((a, b) => a.length - b.length)
+  const made = (await listIgnored(hostRepo(host, pathOf(copy)))).filter(isMade).sort((a, b) => a.length - b.length)
   // A command line has its limits; the next clean-up takes what is left.
   if (made.length) await askCopy(copy, DROP, made.slice(0, 500), timeLimitOf(copy))
   return true
@@ -96,7 +72,7 @@ const MOVE = `
 /** Into another copy if they fit there, for nothing is overwritten. Answers where each of them lies now. */
 export async function moveResults(host: WorktreeHost, copy: Copy, session: string): Promise<string[]> {
   const folder = pathOf(copy)
-  const paths = await listResults(host, folder)
+  const paths = await listResults(hostRepo(host, folder))
   if (!paths.length) return []
   const moved = await askCopy(copy, MOVE, [session, ...paths], timeLimitOf(copy)).catch(() => [])
   const [target = folder, ...left] = moved

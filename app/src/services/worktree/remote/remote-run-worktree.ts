@@ -5,9 +5,10 @@ import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { WORKTREES_DIR } from '../../../foundation/workspace/own-folder.ts'
 import { archiveCopy, isInUse, pendingRefusal, removeCopy, resetCopy } from '../agent-copy.ts'
 import { askCopy, type Copy } from '../copy-script.ts'
+import { listResults } from '../ignored-files.ts'
 import { branchOf, idProblem, isSessionKey, runFolderOf } from '../layout.ts'
 import { listRunChanges, previewOf, type RunPreview, refusedPreview } from '../run-changes.ts'
-import { holdsResults, keepsOnlyResults, listResults, moveResults } from './copy-results.ts'
+import { holdsResults, keepsOnlyResults, moveResults } from './copy-results.ts'
 import {
   ensureHostCopy,
   hostCopyAt,
@@ -193,7 +194,7 @@ export async function mergeRunWorktrees(
     } else {
       const place = { wtPath: hostCopyPath(run.repoPath, copy), branch: branchOf(copy) }
       // Whoever merges the branch later gets none of these with it.
-      const ignored = await listResults(host, place.wtPath).catch(() => [])
+      const ignored = await listResults(hostRepo(host, place.wtPath)).catch(() => [])
       results.push(...ignored.map((path) => posix.join(place.wtPath, path)))
       failed.push({
         roleId,
