@@ -33,6 +33,13 @@ import {
   runEditFile,
   toEditableText,
 } from '../../services/files/fs-edit.ts'
+import {
+  assertUserTextSeen,
+  noteStateEdited,
+  noteStateKnown,
+  noteStateRead,
+  noteUserSave,
+} from '../../services/files/known-files.ts'
 import { summarizeLineDiff, type WriteDiffSummary } from '../../services/files/line-diff.ts'
 import type {
   FileReadResult,
@@ -42,14 +49,6 @@ import type {
   RemoteWriteResult,
 } from '../../services/files/remote-fs.ts'
 import { assertSeenToItsEnd } from '../../services/files/seen-parts.ts'
-import {
-  assertUserTextSeen,
-  noteSeenByAgent,
-  noteStateEdited,
-  noteStateKnown,
-  noteStateRead,
-  noteUserSave,
-} from '../../services/files/user-saves.ts'
 import { isRemoteAgentUsable } from '../../services/remote/remote-agent-client.ts'
 import { recordSkillRead } from '../../services/skills/usage-ledger.ts'
 import type { UndoPlace } from '../../services/undo/undo-capture.ts'
@@ -132,9 +131,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     const window = { offset, maxBytes }
     const noteSeen = (fileKey: string, state: string, { data, truncated }: FileReadResult) => {
       const isCut = shownChars !== undefined && (truncated || data.length > shownChars)
-      if (isCallByUser() || bySubagent || isCut) return
-      if (state) noteStateRead(callSession(), fileKey, state)
-      noteSeenByAgent(callSession(), fileKey)
+      if (state && !isCallByUser() && !bySubagent && !isCut) noteStateRead(callSession(), fileKey, state)
     }
     try {
       // This machine keeps such files whatever the workspace is.
@@ -320,7 +317,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
 
   function noteWritten(key: string, params: WriteParams, after: string, before: string) {
     const sessionId = callSession()
-    if (isCallByUser()) noteUserSave(key)
+    if (isCallByUser()) noteUserSave(key, after)
     else if (isEdit(params)) noteStateEdited(key, { sessionId, before, after })
     else noteStateKnown(sessionId, key, after)
   }

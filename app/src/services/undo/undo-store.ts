@@ -8,8 +8,8 @@ import { readJsonFile } from '../../foundation/base/json-file.ts'
 import { isRecord } from '../../foundation/base/unknown-value.ts'
 import { UNDO_DIR } from '../../foundation/home/user-data-dir.ts'
 import { fileState, fileStateOf } from '../files/file-replace.ts'
+import { noteStateKnown, statesKnownTo } from '../files/known-files.ts'
 import { noteSeenInPart, pathsSeenInPart } from '../files/seen-parts.ts'
-import { noteStateKnown, statesKnownTo } from '../files/user-saves.ts'
 import type { TurnEnd } from '../git/turn-end.ts'
 import { enforceContentBudget } from './content-budget.ts'
 import type { SessionUndoState, TurnUndoRecord, UndoBatch, UndoFileEntry, UndoFiles } from './turn-undo.ts'
@@ -52,7 +52,7 @@ interface StoredSession {
   activeTurnId: string | null
   stack: string[]
   records: Record<string, StoredRecord>
-  /** What its agent has seen of the files, see `user-saves.ts` and `seen-parts.ts`. */
+  /** What its agent has seen of the files, see `known-files.ts` and `seen-parts.ts`. */
   statesKnown?: [fileKey: string, state: string][]
   seenInPart?: string[]
   /** For people who look into the file. */

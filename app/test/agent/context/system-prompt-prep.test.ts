@@ -5,7 +5,7 @@ import { type SkillEntry, settleToldJobs } from '../../../src/agent/context/serv
 import { type PrepSystemPromptDeps, prepSystemPrompt } from '../../../src/agent/context/system-prompt-prep.ts'
 import { buildPrepSystemPromptDeps } from '../../../src/agent/context/system-prompt-prep-main.ts'
 import { claimSessionTurn } from '../../../src/agent/turn/session-turns.ts'
-import { statesKnownTo } from '../../../src/services/files/user-saves.ts'
+import { statesKnownTo } from '../../../src/services/files/known-files.ts'
 import { startCoreGateway } from '../../fixtures/agent/core-gateway.ts'
 import { fakeGateway } from '../../fixtures/agent/fake-gateway.ts'
 import { turnServices } from '../../fixtures/agent/turn-services.ts'

@@ -361,6 +361,14 @@ test.each(places)('where nothing can be taken back, no agent replaces a file uns
   expect(get('orders.txt').toString()).toBe("Ann's order, mended by hand")
   expect(await write('both'), 'knowingly').toMatchObject({ ok: true })
   expect(await write('both, later')).toMatchObject({ ok: true })
+
+  // An edit shows its agent nothing of the rest.
+  put('letter.txt', 'Dear Mr Smith, by hand')
+  const letter = { filePath: 'letter.txt', undoSessionId: 's' }
+  await fs['fs.edit_file']({ ...letter, oldString: 'Smith', newString: 'Smyth' })
+  await expect(fs['fs.write_file']({ ...letter, data: 'Dear Mr Smyth' })).rejects.toMatchObject({
+    code: 'FILE_NOT_SEEN',
+  })
 })
 
 test.each(places)('a write that must not be leaves the file alone, %s', async (place) => {

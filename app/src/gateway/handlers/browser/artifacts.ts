@@ -10,9 +10,9 @@ import { assertAllowedPath, isPathMissingError } from '../../../foundation/works
 import { defaultDownloadDir, defaultOutputName, ensureExtension } from '../../../services/browser/output-paths.ts'
 import { fileKeyHere } from '../../../services/files/file-order.ts'
 import { fileState, fileStateOf, replaceFileContent } from '../../../services/files/file-replace.ts'
+import { assertUserTextSeen, noteStateKnown } from '../../../services/files/known-files.ts'
 import type { RemoteFs } from '../../../services/files/remote-fs.ts'
 import { turnOfSession } from '../../../services/files/session-turn.ts'
-import { assertUserTextSeen, noteStateKnown } from '../../../services/files/user-saves.ts'
 import type { RpcHandlerDeps } from '../../handler-deps.ts'
 
 const SANDBOX_LABEL = 'browser_artifact'

@@ -1,0 +1,117 @@
+// What each conversation's agent knows of the files, so that it replaces no whole file whose newest text it has not seen.
+import { codedError } from '../../foundation/base/coded-error.ts'
+import { turnOfSession } from './session-turn.ts'
+
+const FILES_KEPT = 5000
+/** Of one conversation. */
+const FILES_STORED = 200
+
+/** A state is a file's `fileState` here, a digest of its text on an SSH host. */
+interface Known {
+  /** When the agent last read or wrote the file. */
+  state?: string
+  /** A turn and the state that counts as known in it alone. It has read that, or was refused and may write now. */
+  inTurn?: string
+}
+
+/** By conversation and file key, see `file-order.ts`. */
+const files = new Map<string, Known>()
+
+/** In the place of a conversation: what he has saved in the window. */
+const USER = 'user'
+
+const placeOf = (sessionId: string, fileKey: string) => `${sessionId}\n${fileKey}`
+
+function note(place: string, known: Known) {
+  files.delete(place)
+  files.set(place, known)
+  if (files.size > FILES_KEPT) files.delete(files.keys().next().value!)
+}
+
+/** With the state before the read or after the write. */
+export const noteStateKnown = (sessionId: string, fileKey: string, state: string) =>
+  note(placeOf(sessionId, fileKey), { state })
+
+export const noteUserSave = (fileKey: string, state: string) => noteStateKnown(USER, fileKey, state)
+
+const inThisTurn = (sessionId: string, state: string) => `${turnOfSession(sessionId)} ${state}`
+
+/** What others have changed since, a later turn no longer has before it, but maybe the older text, in an answer. */
+export function noteStateRead(sessionId: string, fileKey: string, state: string) {
+  const place = placeOf(sessionId, fileKey)
+  const known = files.get(place)?.state
+  note(place, known && known !== state ? { state: known, inTurn: inThisTurn(sessionId, state) } : { state })
+}
+
+/** For the next start of the program, after which the agent still has its old answers before it. */
+export const statesKnownTo = (sessionId: string): [fileKey: string, state: string][] =>
+  [...files]
+    .flatMap(([place, { state }]): [string, string][] =>
+      state && place.startsWith(placeOf(sessionId, '')) ? [[place.slice(placeOf(sessionId, '').length), state]] : [],
+    )
+    .slice(-FILES_STORED)
+
+const isKnownToAnyone = (fileKey: string, state: string) =>
+  [...files].some(
+    ([place, known]) =>
+      place.endsWith(placeOf('', fileKey)) && (known.state === state || known.inTurn?.endsWith(` ${state}`)),
+  )
+
+/** An edit reads the newest text by itself, and shows its agent nothing of the rest. */
+export function noteStateEdited(
+  fileKey: string,
+  { sessionId, before, after }: { sessionId: string; before: string; after: string },
+) {
+  const place = placeOf(sessionId, fileKey)
+  const known = files.get(place)
+  if (known?.state === before) note(place, { state: after })
+  else if (known?.inTurn === inThisTurn(sessionId, before))
+    note(place, { ...known, inTurn: inThisTurn(sessionId, after) })
+}
+
+/**
+ * Refuses once a turn: whoever writes again in it knows what he does, a later one has forgotten it. An edit needs no
+ * such check, since it reads first. What the agent knew in an earlier turn counts too: it may still have that text
+ * before it, in one of its answers. Without `since`, nobody can take the turn back, as in a chat. It replaces no file
+ * that it has never seen either: another conversation has called its result `notes.md` too. What is newer than the
+ * turn, its commands have made, unless another conversation that is at work beside it knows the file.
+ */
+export function assertUserTextSeen(
+  fileKey: string,
+  path: string,
+  {
+    sessionId,
+    since,
+    state,
+    changedAt = Number.POSITIVE_INFINITY,
+  }: { sessionId: string; since: number | undefined; state: string; changedAt?: number },
+) {
+  const place = placeOf(sessionId, fileKey)
+  const known = files.get(place)
+  const inTurn = inThisTurn(sessionId, state)
+  if (!state || known?.state === state || known?.inTurn === inTurn) return
+  const isUnknown = !known?.state
+  if (isUnknown && since !== undefined && changedAt >= since && !isKnownToAnyone(fileKey, state)) return
+  note(place, { ...known, inTurn })
+  const suggestedFix = '先用 fs_read_file 重新读取，保留用户的改动；小处修改用 fs_edit'
+  if (files.get(placeOf(USER, fileKey))?.state === state)
+    throw codedError(
+      'FILE_SAVED_BY_USER',
+      `用户亲手改过并保存了这个文件，你还没有看过他的改动，所以没有覆盖：${path}`,
+      { retryable: false, suggestedFix },
+    )
+  if (isUnknown)
+    throw codedError(
+      'FILE_NOT_SEEN',
+      `这个文件已经存在，里面可能是别人的或别的对话的内容，你还没有看过，所以没有覆盖：${path}`,
+      {
+        retryable: false,
+        suggestedFix: '先用 fs_read_file 读取；内容还有用就合并进去，或另取一个文件名；用户要的就是换掉它，就再写一次',
+      },
+    )
+  throw codedError(
+    'FILE_CHANGED_SINCE_READ',
+    `这个文件在你上次读写之后又被改过（可能是用户在别的编辑器里改的），你还没有看过现在的内容，所以没有覆盖：${path}`,
+    { retryable: false, suggestedFix },
+  )
+}
