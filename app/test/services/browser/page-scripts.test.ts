@@ -142,35 +142,68 @@ describe('in a page', () => {
     expect((await snapshot()).elements).toMatchObject([{ options: { length: 30 }, moreOptions: 3 }, long])
   })
 
-  test('of several that read alike each tells where it stands', async () => {
-    const row = (name: string, more = '') => `<tr><td>${name}<td><button>Edit</button>${more}</tr>`
-    await open(`<table>${row('Ann', '<button>Delete</button>')}${row('Bob')}${row('Eve', '<button>Delete</button>')}</table>
-      <p><a href="#1">Chair</a><button>Buy</button></p><p><a href="#2">Table</a><button>Buy</button></p><button>Next</button>`)
-    const { elements } = await snapshot()
-    expect(elements.map(({ name, near }) => [name, near?.split(' ')[0]])).toEqual([
-      ...[
-        ['Edit', 'Ann'],
-        ['Delete', 'Ann'],
-        ['Edit', 'Bob'],
-        ['Edit', 'Eve'],
-        ['Delete', 'Eve'],
-      ],
-      ...[['Chair'], ['Buy'], ['Table'], ['Buy'], ['Next']].map(([name]) => [name, undefined]),
-    ])
-
-    const invoice = (month: string) => `<li>${month} <a href="/${month.length}f3a">PDF</a></li>`
-    await open(`<ul>${['May', 'June'].map(invoice).join('')}</ul>`)
-    expect((await snapshot()).elements.map(({ near }) => near)).toEqual(['May PDF', 'June PDF'])
-
-    // What only one row has says nothing of its place, nor does what a field sends.
-    const item = (id: number, name: string, star: string) =>
-      `<li><a href="#${id}"></a><input value="${id}"><b title="${star}" role="button">☆</b> ${name} <button>Remove</button>`
-    await open(`<ul>${item(1, 'Chair', 'Starred')}${item(2, 'Table', 'Plain')}${item(3, 'Lamp', 'Plain')}</ul>
-      <p><label>City <input name="city"></label></p>`)
-    const rows = (await snapshot()).elements.filter(({ tag }) => tag === 'input' || tag === 'button')
-    expect(rows.map(({ near }) => near?.split(' ')[1])).toEqual([
-      ...['Chair', 'Chair', 'Table', 'Table', 'Lamp', 'Lamp', undefined],
-    ])
+  const each = <Item>(items: Item[], draw: (item: Item) => string) => items.map(draw).join('')
+  const free = '<td><button>free</button>'
+  const twice = (html: string) => html + html
+  test.each([
+    [
+      'the row, also where others lack the control',
+      `<table><tr><th>Name<th>Do</tr>${each(['Ann', 'Bob', 'Eve'], (name) => `<tr><td>${name}<td>${name === 'Bob' ? 'away' : '<button>Call</button>'}</tr>`)}</table>`,
+      ['Ann Call', 'Eve Call'],
+    ],
+    [
+      'the card, whatever else in it is named or ticked',
+      each(
+        [1, 2],
+        (id) =>
+          `<p><a href="#${id}">Chair ${id}</a><input value="${id}"><b title="Star ${id}" role="button">☆</b><i>7<sup>90</sup></i><button>Buy</button></p>`,
+      ),
+      [1, 2].flatMap((id) => Array<string>(4).fill(`Chair ${id} ☆ 7⁹⁰ Buy`)),
+    ],
+    [
+      'the text before it, and the headings above',
+      `<h2>Monday</h2><h3>Hall 1</h3>${twice('<button>9:00</button>')}<h3>Hall 2</h3><button>9:30</button><h2>Tuesday</h2><h3>Hall 1</h3><button>8:00</button>`,
+      ['Monday Hall 1 9:00', 'Monday Hall 1 9:00', 'Monday Hall 2 9:30', 'Tuesday Hall 1 8:00'],
+    ],
+    [
+      'the group, where each has several',
+      `<h1>Flights</h1><ul>${each(['LH 1', 'LH 2'], (name) => `<li><!-- card --><b>${name}</b><div>${each(['Light', 'Flex'], (fare) => `<p>${fare} <button>Select</button></p>`)}</div>`)}</ul>`,
+      ['LH 1 Light Select', 'LH 1 Flex Select', 'LH 2 Light Select', 'LH 2 Flex Select'],
+    ],
+    [
+      'no more than its own of a comment that answers another',
+      `<div><b>Ann</b><button>Reply</button><div><b>Bob</b><button>Reply</button></div></div>`,
+      ['Ann Reply', 'Bob Reply'],
+    ],
+    [
+      'the label of a field, before it or behind',
+      `<fieldset><legend>Cover</legend>${each(['Full', 'None'], (name) => `<input type="radio" id="${name}"><label for="${name}">${name}</label>`)}</fieldset>
+        <fieldset><legend>Fuel</legend><input type="radio"> Later <input type="radio"> Now</fieldset>
+        From <select><option>A</select> To <select><option>A</select>`,
+      ['Cover Full', undefined, 'Cover None', undefined, 'Fuel Later', 'Fuel Now', 'From', 'To'],
+    ],
+    [
+      'the hour and the court',
+      `<table><thead><tr><th rowspan="2">Day<th rowspan="2">Time<th colspan="2">Indoors</tr><tr><th>Court 1<th>Court 2</tr></thead>
+        <tr><td rowspan="2">Monday<td>8:00${twice(free)}</tr><tr><td>9:00<td>taken${free}</tr></table>`,
+      ['Monday 8:00 Indoors Court 1: free', 'Monday 8:00 Indoors Court 2: free', 'Monday 9:00 Indoors Court 2: free'],
+    ],
+    [
+      'the same in a table without heads, and in boxes',
+      `<table><tr><td><td>Read<td>Write</tr><tr><td>Ann${twice('<td><input type="checkbox">')}</tr></table>
+        <div style="display: grid; grid-template-columns: repeat(3, 1fr)">${each(['', 'Court 1', 'Court 2', '8:00'], (text) => `<div>${text}</div>`)}
+        ${twice('<div><button>free</button></div>')}</div>`,
+      ['Ann Read:', 'Ann Write:', '8:00 Court 1: free', '8:00 Court 2: free'],
+    ],
+    [
+      'what a web component draws',
+      `<chair-card>Oslo</chair-card><chair-card>Turku</chair-card><script>for (const card of document.querySelectorAll('chair-card'))
+        card.attachShadow({ mode: 'open' }).innerHTML = '<slot></slot> <b>89 €</b><button>Add</button>'</script>`,
+      ['Oslo 89 € Add', 'Turku 89 € Add'],
+    ],
+  ])('of several that read alike each tells %s', async (_, html, places) => {
+    await open(html)
+    expect((await snapshot()).elements.map(({ near }) => near)).toEqual(places)
   })
 
   test('what is sold out or taken can be told from what is to be had', async () => {
@@ -182,43 +215,10 @@ describe('in a page', () => {
   })
 
   test('a button is called by what stands on it', async () => {
-    await open('<button name="plan" value="1">Basic</button><button name="plan" value="2">Pro</button>')
-    expect((await snapshot()).elements).toMatchObject([{ name: 'Basic' }, { name: 'Pro' }])
-  })
-
-  test('a group of them tells its heading too', async () => {
-    const flight = (name: string) =>
-      `<li><!-- card --><h3>${name}</h3><div>${['Light', 'Flex'].map((fare) => `<p>${fare} <button>Select</button></p>`).join('')}</div>`
-    await open(`<h1>Flights</h1><ul>${flight('LH 1')}${flight('LH 2')}</ul>`)
-    expect((await snapshot()).elements.map(({ near }) => near)).toEqual([
-      ...['LH 1 Light Select', 'LH 1 Flex Select', 'LH 2 Light Select', 'LH 2 Flex Select'],
-    ])
-  })
-
-  test('a choice tells its own label, which stands behind it', async () => {
-    const choice = (id: string) => `<input type="radio" id="${id}" name="a"><label for="${id}">${id}</label>`
-    await open(`<fieldset><legend>Cover</legend>${choice('Full')}${choice('None')}</fieldset>
-      <fieldset><legend>Fuel</legend>${choice('Later')}</fieldset>
-      <div><label for="from">From</label><select id="from"><option>A</select>
-        <label for="to">To</label><select id="to"><option>A</select></div>
-      <div><label for="car">Car</label><select id="car"><option>A</select></div>`)
-    const rows = (await snapshot()).elements.filter(({ tag }) => tag !== 'label')
-    expect(rows.map(({ near }) => near)).toEqual(['Cover Full', 'Cover None', 'Fuel Later', 'From', 'To', undefined])
-  })
-
-  test('one in a grid tells its row and column, and one in a web component what that draws', async () => {
-    const hour = (time: string) => `<tr><th>${time}${'<td><button>free</button>'.repeat(2)}</tr>`
-    const fields = (...names: string[]) => `<tr><th>${names.join('<th>')}</tr><tr>${'<td><input>'.repeat(2)}</tr>`
-    await open(`<table><thead><tr><th rowspan="2">Time<th colspan="2">Monday</tr><tr><th>Court 1<th>Court 2</tr></thead>
-      <tr><th colspan="3">Morning</tr>${hour('08:00')}${hour('09:00')}</table>
-      <table>${fields('Name', 'Street')}${fields('Code', 'City')}</table><chair-card>Oslo</chair-card><chair-card>Turku</chair-card>
-      <script>for (const card of document.querySelectorAll('chair-card'))
-        card.attachShadow({ mode: 'open' }).innerHTML = '<slot></slot> <b>89 €</b><button>Add</button>'</script>`)
-    expect((await snapshot()).elements.map(({ near }) => near)).toEqual([
-      ...['08:00 Monday Court 1: free', '08:00 Monday Court 2: free'],
-      ...['09:00 Monday Court 1: free', '09:00 Monday Court 2: free'],
-      ...['Name:', 'Street:', 'Code:', 'City:', 'Oslo 89 € Add', 'Turku 89 € Add'],
-    ])
+    await open(`<button name="plan" value="1">Basic</button><button name="plan" value="2">Pro</button>
+      <button><img alt="Print"></button><b id="sms">Text messages</b><i role="button" aria-labelledby="sms"></i>`)
+    const names = (await snapshot()).elements.map(({ name }) => name)
+    expect(names).toEqual(['Basic', 'Pro', 'Print', 'Text messages'])
   })
 
   test('ticks and crosses that are only drawn are no text, and are said to be there', async () => {

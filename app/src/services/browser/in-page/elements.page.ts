@@ -7,6 +7,7 @@ import type { Box, ElementDescription, Point } from './reports.ts'
 
 const HINT_STEPS = 4
 const MAX_AIMS = 5
+export const HEADING_SEL = 'h1, h2, h3, h4, h5, h6, [role=heading]'
 const CONTROLS = 'a, button, input, select, textarea, [role=button], [role=link]'
 
 /** '' where the element has no such property, or where a form's field of that name hides it. */
@@ -45,13 +46,22 @@ export const textIn = (element: Element) => shownTextIn(element) || element.text
 export const ownLabelOf = (element: Element) =>
   ['aria-label', 'placeholder', 'title'].map((name) => attributeOf(element, name)).find(Boolean)
 
+/** Of an icon, which has no text. */
+function pictureNameOf(element: Element): string {
+  const root = element.getRootNode() as Document | ShadowRoot
+  const labels = attributeOf(element, 'aria-labelledby').split(/\s+/)
+  const texts = labels.map((id) => (id && root.getElementById(id)?.textContent) || '')
+  const pictures = [...element.querySelectorAll('img[alt], svg title')]
+  return oneLine([...texts, ...pictures.map((each) => attributeOf(each, 'alt') || each.textContent)].join(' '))
+}
+
 /** By what a user or the page's author calls it. */
 export function labelOf(element: Element): string {
   const named = ownLabelOf(element)
   const text = () => shownTextIn(element).trim().slice(0, 120)
   // Of buttons that send a choice all have one `name`.
   const called = (hasTag(element, 'button') && text()) || attributeOf(element, 'name')
-  return (named || called || text() || shownValueOf(element)).trim()
+  return (named || called || text() || shownValueOf(element) || pictureNameOf(element)).trim()
 }
 
 /** What has no box is not drawn, and its `innerText` would be all that it hides. */

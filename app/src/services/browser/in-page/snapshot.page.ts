@@ -1,14 +1,12 @@
 // One pass over the page that lists its elements of interest, stamps each with a ref, and counts what it left out.
 
-import { oneLine } from '../../../foundation/base/unknown-value.ts'
 import { formatRef, REF_ATTRIBUTE, refLifecycleNote } from '../element-refs.ts'
 import { matches, ofDocument } from './dom.page.ts'
 import { drawnSignsNote } from './drawn-signs.page.ts'
 import {
   attributeOf,
   bodyText,
-  centreOf,
-  contains,
+  HEADING_SEL,
   isEmptyBox,
   isGreyed,
   isLaidOut,
@@ -20,11 +18,8 @@ import {
   pageText,
   propertyOf,
   selectorHint,
-  shadowTextsIn,
-  shadowTextsOf,
   shownTextIn,
   shownValueOf,
-  textIn,
   tickOf,
 } from './elements.page.ts'
 import { joinFramePaths } from './frame-spec.ts'
@@ -40,6 +35,7 @@ import type {
   SnapshotPlan,
   SnapshotSample,
 } from './snapshot.ts'
+import { tellApart } from './surroundings.page.ts'
 import { previewOf, TEXT_PREVIEW_LENGTH } from './text-preview.ts'
 import { undrawnRowsNote } from './undrawn-rows.page.ts'
 
@@ -47,23 +43,14 @@ const SNAPSHOT_SCAN_LIMIT = 20_000
 const SNAPSHOT_SAMPLE_LIMIT = 5
 const FILTERED_SAMPLE_LIMIT = 3
 const FRAME_DEPTH_LIMIT = 10
-const NEAR_LENGTH = 80
-const HEADING_LENGTH = 40
 /** A larger answer would be cut again on its way to the model. */
 const READ_ON_LENGTH = 10_000
 
 const INTERACTIVE_SEL =
   'a, button, input, textarea, select, label, [role=button], [role=link], [role=textbox], [role=combobox], ' +
   '[onclick], [tabindex]:not([tabindex="-1"]), [contenteditable]:not([contenteditable=false])'
-const HEADING_SEL = 'h1, h2, h3, h4, h5, h6, [role=heading]'
 const SEMANTIC_SEL =
   '[role]:not([role=""]), [tabindex], :is([role=menu], [role=menubar], [role=tablist], [role=listbox]) > *'
-
-const FIELD_SEL = 'input, select, textarea'
-const TABLE_SEL = 'table, [role=table], [role=grid]'
-const ROW_SEL = 'tr, [role=row]'
-const CELL_SEL = 'td, [role=cell], [role=gridcell]'
-const COLUMN_HEAD_SEL = 'thead *, th, [role=columnheader]'
 
 const isClickable = (element: Element) => getComputedStyle(element).cursor === 'pointer'
 
@@ -217,104 +204,26 @@ function collect({ mode, maxElements, snapshotId, refOffset, ownDocumentOnly }: 
   return { refs, elements, frames, blockedIframes, coverage }
 }
 
-/** Out of a web component too, whose row may be the component itself. */
-const parentOf = (element: Element) =>
-  element.parentElement ?? (element.getRootNode() as Partial<ShadowRoot>).host ?? undefined
+/** The hours of one day are like those of another, though each may be free on one of them only. */
+const shapeOf = (name: string) =>
+  /\d/.test(name) ? name.replace(/\d+|\p{L}+/gu, (part) => (/\d/.test(part) ? '0' : 'a')) : name
 
-/** Of a field that stands by itself its label: of a choice that comes behind it, and would seem to be the next one's. */
-function textAround(place: Element): string {
-  const isField = hasTag(place, 'input', 'select', 'textarea')
-  const texts = isField
-    ? [...(place.labels ?? [])].map(textIn)
-    : [textIn(place), ...shadowTextsOf(place), ...shadowTextsIn(place)]
-  return oneLine(texts.join(' ')).slice(0, NEAR_LENGTH)
-}
-
-/** Fields, and the labels of fields, head nothing but themselves. */
-function headingTextOf(node: Node): string {
-  if (node.nodeType === Node.TEXT_NODE) return node.textContent ?? ''
-  if (node.nodeType !== Node.ELEMENT_NODE) return ''
-  const element = node as Element
-  const isOfField = (hasTag(element, 'label') && element.control) || element.querySelector(FIELD_SEL)
-  return !isOfField && isVisible(element) ? textIn(element) : ''
-}
-
-/**
- * What stands before the first of several in one group: the flight, where each of its fares has a "Select".
- * `isBare`: only its own row can tell it, for what lies further off may belong to others.
- */
-function headingOf(place: Element, counts: Map<Element, number>, isBare: boolean): string {
-  const all = Math.max(...counts.values())
-  for (let group = parentOf(place); group && counts.get(group) !== all; group = parentOf(group)) {
-    const nodes = [...(group.shadowRoot?.childNodes ?? []), ...group.childNodes]
-    const first = nodes.findIndex((node) => counts.has(node as Element))
-    const texts = nodes.slice(0, first).map(headingTextOf)
-    const heading = oneLine(texts.join(' ')).slice(0, HEADING_LENGTH)
-    if (heading) return `${heading} `
-    if (isBare) break
-  }
-  return ''
-}
-
-/** The court, where each hour has a "free" for every one. Found by where it is drawn: a cell may span others. */
-function columnOf(cell: Element): string {
-  const rows = [...(cell.closest(TABLE_SEL)?.querySelectorAll(ROW_SEL) ?? [])]
-  const { x } = centreOf(cell.getBoundingClientRect())
-  const names: string[] = []
-  for (let at = rows.indexOf(cell.closest(ROW_SEL)!) - 1; at >= 0; at--) {
-    const cells = [...rows[at]!.children]
-    const isHead = cells.length > 1 && cells.slice(1).every((other) => matches(other, COLUMN_HEAD_SEL))
-    if (!isHead && names.length) break
-    if (!isHead) continue
-    const own = cells.find((head) => {
-      const { left, right } = head.getBoundingClientRect()
-      return left <= x && x <= right
-    })
-    if (own) names.unshift(oneLine(textIn(own)))
-  }
-  const name = names.join(' ').trim().slice(0, HEADING_LENGTH)
-  return name && `${name}: `
-}
-
-/** Of thirty "Delete" the model would have to count its way to the right one: each tells the row in which it stands. */
+/** Of those that read alike each tells where it stands. */
 function tellAlikeApart(elements: SnapshotElement[], refs: Record<string, Element>) {
-  const alike = new Map<string, number>()
   /** Where a link leads is seldom readable, and left out of a long list. */
-  function keyOf({ ref, tag, type, name, value }: SnapshotElement) {
-    const element = refs[ref]
+  function keyOf({ ref, tag, type, name, framePath }: SnapshotElement) {
+    const element = refs[ref]!
     // Else a field is called by what it sends: "qty[17]" tells no article.
-    const isUnnamed = element && hasTag(element, 'input', 'select', 'textarea') && !ownLabelOf(element)
-    return JSON.stringify(isUnnamed ? [tag, type] : [tag, name, value])
+    const isUnnamed = hasTag(element, 'input', 'select', 'textarea') && !ownLabelOf(element)
+    return JSON.stringify([framePath, tag, isUnnamed ? type : shapeOf(name)])
   }
-  for (const row of elements) alike.set(keyOf(row), (alike.get(keyOf(row)) ?? 0) + 1)
-  const isAlone = (row: SnapshotElement) => alike.get(keyOf(row)) === 1
-
-  /** How many of one kind lie in an element. */
-  const held = new Map<string, Map<Element, number>>()
-  for (const row of elements) {
-    if (isAlone(row)) continue
-    const counts = held.get(keyOf(row)) ?? new Map<Element, number>()
-    held.set(keyOf(row), counts)
-    for (let at = refs[row.ref]; at; at = parentOf(at)) counts.set(at, (counts.get(at) ?? 0) + 1)
+  for (const rows of Map.groupBy(elements, keyOf).values()) {
+    const places = rows.length > 1 ? tellApart(rows.map(({ ref }) => refs[ref]!)) : []
+    rows.forEach((row, index) => {
+      const near = places[index]
+      if (near && near !== row.name) row.near = near
+    })
   }
-
-  elements.forEach((row, index) => {
-    const counts = held.get(keyOf(row))
-    let place = refs[row.ref]
-    if (!counts || !place) return
-    for (let at = parentOf(place); at && counts.get(at) === 1; at = parentOf(at)) place = at
-    const near = textAround(place)
-    /** As the link with the article's name before its button. The one star in a list of mails tells nothing. */
-    const tellsPlace = (other: SnapshotElement) =>
-      isAlone(other) &&
-      /[\p{L}\p{N}]{2}/u.test(other.name) &&
-      near.startsWith(oneLine(other.name).slice(0, NEAR_LENGTH))
-    for (let before = index - 1; before >= 0 && contains(place, refs[elements[before]!.ref]!); before--)
-      if (tellsPlace(elements[before]!)) return
-    const isBare = !near || near === row.name
-    const around = headingOf(place, counts, isBare) + (matches(place, CELL_SEL) ? columnOf(place) : '')
-    if (around || !isBare) row.near = (around + near).trim()
-  })
 }
 
 /** After the walk: a stamp between two measurements would make the page work out its styles again. */
