@@ -67,10 +67,10 @@ async function fetchLeftHandoff(): Promise<OfferedHandoff | null> {
   return null
 }
 
-/** The newest handoff of another session. A failure counts as none, so that it never blocks a new chat. */
+/** The newest one, mostly of the session in view: it has become too long. A failure counts as none, and never blocks a new chat. */
 export async function fetchLatestHandoff(): Promise<OfferedHandoff | null> {
   try {
-    const latest = await gatewayCall('memory.handoff_latest', { excludeSessionId: currentSessionId })
+    const latest = await gatewayCall('memory.handoff_latest', {})
     const left = await fetchLeftHandoff()
     return left && left.createdAt > (latest?.createdAt ?? 0) ? left : latest
   } catch (error) {

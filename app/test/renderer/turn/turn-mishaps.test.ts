@@ -204,6 +204,8 @@ test('a handoff is told in every turn, and the end of a background job until a m
   const app = await startDesktop(script)
   const from = await seedSession(app.page, 'lamp')
   await ledger(app.page, 'memory.handoff_save', { sessionId: from, title: 'lamp', payload: 'wick chosen' })
+  await reload(app.page)
+  await view(app.page, from)
   await app.page.click('#chat-new')
   await app.page.click('[data-history-new=continue]')
   await until(() => toasts(app.page)).toContain('已接手「lamp」')
