@@ -37,7 +37,7 @@ export interface PlannerMainBridge {
   worktreePatch(runId: string, roleId: string): Promise<string>
   /** With its branch. Fails when the work of the role would still be reviewed or merged. */
   worktreeDrop(runId: string, roleId: string): Promise<void>
-  /** Archives each copy onto its branch before it removes it. */
+  /** After a stop. Archives each copy onto its branch before it removes it. */
   worktreeCleanupRun(runId: string): Promise<unknown>
   /** Merges the roles' work into the session's copy, where it has one. Answers where the files lie that git ignores. */
   worktreeFinalizeRun(
@@ -76,7 +76,7 @@ function localCopies(root: string): PlannerMainBridge {
     worktreeLeavesOut: (path, file) => isLeftOut(repoAt(path), file),
     worktreePatch: (runId, roleId) => patchOf({ repo: repoAt(root), runId, roleId }),
     worktreeDrop: (runId, roleId) => inRepoQueue(root, () => dropCopy({ repo: repoAt(root), runId, roleId })),
-    worktreeCleanupRun: (runId) => inRepo(() => cleanupRunWorktrees(root, runId)),
+    worktreeCleanupRun: (runId) => inRepo(() => cleanupRunWorktrees(root, runId, { mayGoOn: true })),
     async worktreeFinalizeRun(runId, willGoOn) {
       const none = { merged: [], failed: [], results: [], inUse: [] }
       if (willGoOn || !root) return none

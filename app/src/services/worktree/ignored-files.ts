@@ -7,6 +7,8 @@ import type { GitTarget } from '../git/git-target.ts'
 
 /** As the name of builds too, but trainings and reports write there. */
 const OUTPUT = 'out'
+/** With the pattern `node_modules/*`, git names each package. */
+const PACKAGES = /(?:^|\/)(?:node_modules|\.?venv|__pycache__)\//
 const CACHE = /cache|\.(?:egg-info|pyc|o|class|tsbuildinfo)$/i
 
 /** Relative to the copy. Fails where nobody can tell. */
@@ -21,7 +23,7 @@ export async function listIgnored(copy: GitTarget): Promise<string[]> {
 /** Packages, builds and caches. */
 export function isMade(path: string): boolean {
   const name = posix.basename(path)
-  return name !== OUTPUT && (ARTIFACT_SKIP_DIRS.has(name) || CACHE.test(name))
+  return name !== OUTPUT && (ARTIFACT_SKIP_DIRS.has(name) || CACHE.test(name) || PACKAGES.test(path))
 }
 
 export const listResults = async (copy: GitTarget) => (await listIgnored(copy)).filter((path) => !isMade(path))

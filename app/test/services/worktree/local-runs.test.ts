@@ -213,21 +213,22 @@ test('a clean-up archives on the role’s branch wherever the worker stands, and
   expect(existsSync(join(root, '.zolvar/worktrees/r'))).toBe(false)
 })
 
-test('results that git ignores outlive their copy, unless its plan is discarded', async () => {
-  const { root } = gitRepo({ '.gitignore': 'results/\nnode_modules/\n' })
+test('results that git ignores wait in their copy for a stopped run, and outlive it, also when the plan is discarded', async () => {
+  const { root } = gitRepo({ '.gitignore': 'results/\nnode_modules/*\n' })
   const train = (epoch: number) =>
-    workIn(root, 'r', 'A', `mkdir -p results node_modules; echo ${epoch} > results/model; touch node_modules/x`)
+    workIn(root, 'r', 'A', `mkdir -p results node_modules/x; echo ${epoch} > results/model; touch node_modules/x/y`)
   const kept = join(root, '.zolvar/worktrees/.results/r')
-  await train(1)
+  const { path } = await train(1)
+  await cleanupRunWorktrees(root, 'r', { mayGoOn: true })
+  expect(readFileSync(join(path, 'results/model'), 'utf8')).toBe('1\n')
   expect(await keepRunResults(root, 'r')).toEqual({ results: [join(kept, 'A/results')], inUse: [] })
   await train(2)
   expect((await cleanupRunWorktrees(root, 'r')).ok).toBe(true)
-  expect(['A', 'A-2'].map((role) => readFileSync(join(kept, role, 'results/model'), 'utf8'))).toEqual(['1\n', '2\n'])
 
   await train(3)
   const discard = { archive: false, allowDiscardUncommitted: true }
   expect((await cleanupRunWorktrees(root, 'r', discard)).ok).toBe(true)
-  expect(existsSync(kept)).toBe(false)
+  expect(['A', 'A-2'].map((role) => readFileSync(join(kept, role, 'results/model'), 'utf8'))).toEqual(['1\n', '2\n'])
 })
 
 test('the removal of one worktree refuses whatever would be lost', async () => {

@@ -17,6 +17,8 @@ export interface CleanupOptions {
   archive?: boolean
   allowDiscardUncommitted?: boolean
   deleteBranches?: boolean
+  /** After a stop: copies with results that git ignores stay, for the run finds them there when it goes on. */
+  mayGoOn?: boolean
 }
 
 export interface BlockedRole {
@@ -48,17 +50,19 @@ const wasStartedIn = (copy: CopyId) =>
 
 const hasProgram = async (copy: Copy) => wasStartedIn(copy) || isInUse(copy).catch(() => false)
 
-const resultsRootOf = (repoPath: string, runId: string) => join(repoPath, WORKTREES_DIR, RESULTS_FOLDER, runId)
+/** Without its link, git would tell of the user's own. */
+async function resultsIn(folder: string): Promise<string[]> {
+  return existsSync(join(folder, '.git')) ? listResults(repoAt(folder)) : []
+}
 
 /** Out of a copy that will go. Answers where each of them lies now. */
 async function keepResults(copy: Copy): Promise<string[]> {
   const folder = join(copy.repo.root, copyFolderOf(copy))
-  const first = join(resultsRootOf(copy.repo.root, copy.runId), copy.roleId)
+  const first = join(copy.repo.root, WORKTREES_DIR, RESULTS_FOLDER, copy.runId, copy.roleId)
   let place = first
   for (let n = 2; existsSync(place); n++) place = `${first}-${n}` // of the same role, before a stop
   const kept: string[] = []
-  // Without its link, git would tell of the user's own.
-  for (const path of existsSync(join(folder, '.git')) ? await listResults(repoAt(folder)) : []) {
+  for (const path of await resultsIn(folder)) {
     const to = resolve(place, path)
     await mkdir(dirname(to), { recursive: true })
     await rename(resolve(folder, path), to)
@@ -80,13 +84,15 @@ export async function keepRunResults(repoPath: string, runId: string) {
 }
 
 async function cleanUpRole(copy: Copy, options: CleanupOptions, report: RunCleanup) {
-  const { archive = true, allowDiscardUncommitted, deleteBranches } = options
+  const { archive = true, allowDiscardUncommitted, deleteBranches, mayGoOn } = options
   const { roleId } = copy
   if (!allowDiscardUncommitted && (await hasProgram(copy)))
     return report.blocked.push({ roleId, error: '副本里还有程序在运行，已保留' })
   let sha: string | undefined
   try {
     if (archive) sha = (await archiveCopy(copy, snapshotMessage(copy)))?.sha
+    if (mayGoOn && (await resultsIn(join(copy.repo.root, copyFolderOf(copy)))).length)
+      return report.blocked.push({ roleId, error: '副本里有 git 忽略的结果，已保留' })
     if (!allowDiscardUncommitted) await keepResults(copy)
   } catch (error) {
     return report.blocked.push({ roleId, error: `归档失败，已保留: ${messageOf(error)}` })
@@ -114,7 +120,6 @@ export async function cleanUpRun(repoPath: string, runId: string, options: Clean
   for (const roleId of listRoleIds(repoPath, runId)) await cleanUpRole({ repo, runId, roleId }, options, report)
   if (report.blocked.length) return { ...report, ok: false, error: `有 ${report.blocked.length} 个 worktree 未被清理` }
   await rm(runRootOf(repoPath, runId), { recursive: true, force: true })
-  if (options.allowDiscardUncommitted) await rm(resultsRootOf(repoPath, runId), { recursive: true, force: true })
   return report
 }
 
