@@ -111,7 +111,7 @@ export function assertUserTextSeen(
     )
   throw codedError(
     'FILE_CHANGED_SINCE_READ',
-    `这个文件在你上次读写之后又被改过（可能是用户在别的编辑器里改的），你还没有看过现在的内容，所以没有覆盖：${path}`,
-    { retryable: false, suggestedFix },
+    `这个文件在你上次读写之后又被改过（可能是用户在别的编辑器里改的，也可能是你自己的命令改的），你还没有看过现在的内容，所以没有覆盖：${path}`,
+    { retryable: false, suggestedFix: `${suggestedFix}；改动全是你自己的脚本写的，就再写一次` },
   )
 }
