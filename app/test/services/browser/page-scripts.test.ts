@@ -152,6 +152,11 @@ describe('in a page', () => {
       ['Ann Call', 'Eve Call'],
     ],
     [
+      'the nearest text of a list in which others lack it',
+      `<dl>${each(['Name', 'Born', 'Mail', 'Phone'], (name) => `<dt>${name}<dd>of Ann ${/a/.test(name) ? '' : '<a href="#">Change</a>'}`)}</dl>`,
+      ['Born of Ann Change', 'Phone of Ann Change'],
+    ],
+    [
       'the card, whatever else in it is named or ticked',
       each(
         [1, 2],
@@ -179,8 +184,9 @@ describe('in a page', () => {
       'the label of a field, before it or behind',
       `<fieldset><legend>Cover</legend>${each(['Full', 'None'], (name) => `<input type="radio" id="${name}"><label for="${name}">${name}</label>`)}</fieldset>
         <fieldset><legend>Fuel</legend><input type="radio"> Later <input type="radio"> Now</fieldset>
+        <p>Early <input type="radio"> Late <input type="radio"></p>
         From <select><option>A</select> To <select><option>A</select>`,
-      ['Cover Full', undefined, 'Cover None', undefined, 'Fuel Later', 'Fuel Now', 'From', 'To'],
+      ['Cover Full', undefined, 'Cover None', undefined, 'Fuel Later', 'Fuel Now', 'Early', 'Late', 'From', 'To'],
     ],
     [
       'the hour and the court',

@@ -8,6 +8,8 @@ import { hasTag } from './frames.page.ts'
 
 const OWN_LENGTH = 80
 const HEAD_LENGTH = 40
+/** Further back another item may begin, which has no such control. */
+const NEAREST = 3
 
 const FIELD_SEL = 'input, select, textarea'
 const CONTROL_SEL = `a, button, [role=button], [tabindex], ${FIELD_SEL}`
@@ -73,7 +75,8 @@ function isPeer(node: Node, place: Element): boolean {
   const names = [...place.classList]
   const isNamedAlike = names.length ? names.some((name) => node.classList.contains(name)) : !node.classList.length
   return (
-    hasTag(place, 'li') || (isNamedAlike && node.firstElementChild?.localName === place.firstElementChild?.localName)
+    hasTag(place, 'li', 'dd') ||
+    (isNamedAlike && node.firstElementChild?.localName === place.firstElementChild?.localName)
   )
 }
 
@@ -138,26 +141,31 @@ export function tellApart(alike: Element[]): string[] {
     for (let at: Element | undefined = control; at; at = parentOf(at)) held.set(at, (held.get(at) ?? 0) + 1)
 
   /**
-   * What a group says of each place in it that holds some. Read as an outline: what came since the last of them, or else
+   * What a group says of each place in it that holds some. Read as an outline: what came since the last item, or else
    * before that, below its headings.
    */
   const outlineOf = once((group: Node) => {
     const places = new Map<Node, { before: string; behind: string }>()
-    const first = [...group.childNodes].find((node) => held.has(node)) as Element
+    const nodes = [...group.childNodes]
+    const first = nodes.find((node) => held.has(node)) as Element
+    const end = nodes.findLastIndex((node) => held.has(node))
     let headings: { rank: number; text: string }[] = []
     let texts: string[] = []
     let last: Node | undefined
-    let isLabelledBehind = false
-    for (const node of group.childNodes) {
+    let isLabelledBehind = isTick(first) && nodes.slice(end + 1).some(headTextOf)
+    for (const node of nodes) {
       if (held.has(node)) {
         // What ends with the button of a comment is not said of the answers below it.
         if (last && controls.has(last) && !controls.has(node)) texts = []
-        const before = [...headings.map(({ text }) => text), ...texts].join(' ').slice(0, HEAD_LENGTH)
+        const heading = headings.map(({ text }) => text).join(' ')
+        const before = `${heading.slice(0, HEAD_LENGTH)} ${texts.join(' ')}`.trim()
         places.set(node, { before, behind: '' })
-        if (node === first) isLabelledBehind = controls.has(node) && (isTick(first) || !before)
-        last = node
+        if (node === first) isLabelledBehind ||= controls.has(node) && !isTick(first) && !before
       }
-      const text = held.has(node) || isPeer(node, first) ? '' : headTextOf(node)
+      const isItem = held.has(node) || isPeer(node, first)
+      // The "−" before a "+" is of the same article.
+      if (isItem && (held.has(node) || !controls.has(first))) last = node
+      const text = isItem ? '' : headTextOf(node)
       if (!text) continue
       const labelled = isLabelledBehind && places.get(last!)
       if (labelled && !labelled.behind) {
@@ -167,7 +175,7 @@ export function tellApart(alike: Element[]): string[] {
       const rank = rankOf(node)
       if (last || rank < PLAIN) texts = []
       if (rank < PLAIN) headings = [...headings.filter((heading) => heading.rank < rank), { rank, text }]
-      else texts.push(text)
+      else texts = [...texts, text].slice(-NEAREST)
       last = undefined
     }
     return places
