@@ -62,6 +62,8 @@ export function noteStateEdited(
   fileKey: string,
   { sessionId, before, after }: { sessionId: string; before: string; after: string },
 ) {
+  // What the user has saved is still in it.
+  if (files.get(placeOf(USER, fileKey))?.state === before) noteUserSave(fileKey, after)
   const place = placeOf(sessionId, fileKey)
   const known = files.get(place)
   if (known?.state === before) note(place, { state: after })

@@ -287,6 +287,19 @@ test.each(places)('what others put into a file since the agent saw it is not rep
   await expect(write('a letter, and a greeting')).rejects.toMatchObject({ code: 'FILE_CHANGED_SINCE_READ' })
 })
 
+test('what the user saves while an agent is at work is not replaced unseen, also after an edit of it', async () => {
+  const turnUndo = {
+    getRecord: () => ({ createdAt: 0 }),
+    noteUserWrite() {},
+  } as unknown as HandlerContextFacts['turnUndo']
+  const { fs, root, runAs } = openWorkspace('here', { turnUndo })
+  const [filePath, scope] = ['plan.md', { runWorkspaceRoot: root }]
+  await runAs(scope, () => fs['fs.write_file']({ filePath, data: 'Monday: Porto' }), true)
+  await fs['fs.edit_file']({ filePath, oldString: 'Monday', newString: 'Tuesday', ...turn })
+  const write = fs['fs.write_file']({ filePath, data: 'Tuesday', ...turn })
+  await expect(write).rejects.toMatchObject({ code: 'FILE_SAVED_BY_USER' })
+})
+
 test.each(places)('a file that the agent has read in part is not replaced by that part, %s', async (place) => {
   const { fs, put, get } = openWorkspace(place)
   const chapter = Array.from({ length: 1500 }, (_, i) => `第${i}段：大海是灰色的。\n`).join('')
