@@ -43,6 +43,8 @@ const SNAPSHOT_SCAN_LIMIT = 20_000
 const SNAPSHOT_SAMPLE_LIMIT = 5
 const FILTERED_SAMPLE_LIMIT = 3
 const FRAME_DEPTH_LIMIT = 10
+/** "Light 149,90 €", "Tue 10:30 am" */
+const HOUR_LENGTH = 16
 /** A larger answer would be cut again on its way to the model. */
 const READ_ON_LENGTH = 10_000
 
@@ -204,9 +206,11 @@ function collect({ mode, maxElements, snapshotId, refOffset, ownDocumentOnly }: 
   return { refs, elements, frames, blockedIframes, coverage }
 }
 
-/** The hours of one day are like those of another, though each may be free on one of them only. */
+/** The hours of one day are like those of another, though each may be free on one of them only. A long name tells itself. */
 const shapeOf = (name: string) =>
-  /\d/.test(name) ? name.replace(/\d+|\p{L}+/gu, (part) => (/\d/.test(part) ? '0' : 'a')) : name
+  /\d/.test(name) && name.length <= HOUR_LENGTH
+    ? name.replace(/\d+|\p{L}+/gu, (part) => (/\d/.test(part) ? '0' : 'a'))
+    : name
 
 /** Of those that read alike each tells where it stands. */
 function tellAlikeApart(elements: SnapshotElement[], refs: Record<string, Element>) {

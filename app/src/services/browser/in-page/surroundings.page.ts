@@ -6,7 +6,7 @@ import { matches, ofElement } from './dom.page.ts'
 import { attributeOf, centreOf, HEADING_SEL, isStyledAway } from './elements.page.ts'
 import { hasTag } from './frames.page.ts'
 
-const OWN_LENGTH = 80
+const OWN_LENGTH = 60
 const HEAD_LENGTH = 40
 /** Further back another item may begin, which has no such control. */
 const NEAREST = 3
