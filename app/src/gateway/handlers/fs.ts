@@ -130,8 +130,9 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     assertFsReadEnabled()
     const window = { offset, maxBytes }
     const noteSeen = (fileKey: string, state: string, { data, truncated }: FileReadResult) => {
-      const isCut = shownChars !== undefined && (truncated || data.length > shownChars)
-      if (state && !isCallByUser() && !bySubagent && !isCut) noteStateRead(callSession(), fileKey, state)
+      const isQuoted = shownChars !== undefined
+      const isCut = isQuoted && (truncated || data.length > shownChars)
+      if (state && !isCallByUser() && !bySubagent && !isCut) noteStateRead(callSession(), fileKey, state, isQuoted)
     }
     try {
       // This machine keeps such files whatever the workspace is.

@@ -36,11 +36,15 @@ export const noteUserSave = (fileKey: string, state: string) => noteStateKnown(U
 
 const inThisTurn = (sessionId: string, state: string) => `${turnOfSession(sessionId)} ${state}`
 
-/** What others have changed since, a later turn no longer has before it, but maybe the older text, in an answer. */
-export function noteStateRead(sessionId: string, fileKey: string, state: string) {
+/**
+ * What others have changed since, a later turn no longer has before it, but maybe the older text, in an answer. What the
+ * prompt has quoted unasked may be in none.
+ */
+export function noteStateRead(sessionId: string, fileKey: string, state: string, isQuoted: boolean) {
   const place = placeOf(sessionId, fileKey)
-  const known = files.get(place)?.state
-  note(place, known && known !== state ? { state: known, inTurn: inThisTurn(sessionId, state) } : { state })
+  const known = files.get(place)
+  const isLasting = known?.state ? known.state === state : !isQuoted
+  note(place, isLasting ? { state } : { ...known, inTurn: inThisTurn(sessionId, state) })
 }
 
 /** For the next start of the program, after which the agent still has its old answers before it. */
