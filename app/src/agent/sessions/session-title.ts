@@ -102,9 +102,12 @@ export async function maybeGenerateSessionTitle(options: SessionTitleOptions): P
   const limitOf = (name: 'sessionTitleMaxChars' | 'sessionTitleTimeoutMs') =>
     limits[name] >= 1 ? Math.floor(limits[name]) : AGENT_LIMITS_DEFAULTS[name]
   const maxChars = limitOf('sessionTitleMaxChars')
-  const titleSource = async () => (await gateway.invokeRpc('memory.session_get', { sessionId }))?.titleSource
+  const stored = () => gateway.invokeRpc('memory.session_get', { sessionId })
   try {
-    if (TITLE_SOURCE_LOCKED.has(await titleSource())) return null
+    const session = await stored()
+    if (TITLE_SOURCE_LOCKED.has(session?.titleSource)) return null
+    // Its name alone tells a chat's conversation from the user's own, and its members can ask for what he writes there.
+    if (session?.triggerKind === 'channel') return null
     const answer = await completeOnce({
       llm: { ...llm, headers: buildLlmHeadersFromConfig(llm) },
       body: buildSessionTitleBody({ model: llm.model, userText, replyText: resolveReplyText(options), maxChars }),
@@ -112,7 +115,7 @@ export async function maybeGenerateSessionTitle(options: SessionTitleOptions): P
     })
     const title = cleanGeneratedTitle(answer.content, maxChars)
     // The user may have named the session while the model was thinking.
-    if (!title || (await titleSource()) === 'user') return null
+    if (!title || (await stored())?.titleSource === 'user') return null
     await gateway.invokeRpc('memory.session_set_title', { sessionId, title, source: TITLE_SOURCE_AI })
     return title
   } catch (error) {

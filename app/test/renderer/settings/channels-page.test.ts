@@ -190,6 +190,7 @@ test('a channel is set up, answers its chats in sessions and workspaces of their
   await setDefault(app.project)
   await chat(textFrom('eve', 'where are you?'), { text: 'there' })
   await textOf(page, '#composer-workspace').toBe(app.project)
+  await textOf(page, '.history-row.active').toContain('[企业微信]') // also after what the user has written there
   script.push({ text: 'on and on', holdEnd: new Promise(() => {}) })
   wecom.message('long', textFrom('eve', 'tell me more'))
   await page.waitForSelector('#chat-list .msg.assistant.loading:has-text("on and on")')
