@@ -226,7 +226,13 @@ test('results that git ignores wait in their copy for a stopped run, and outlive
   expect((await cleanupRunWorktrees(root, 'r')).ok).toBe(true)
 
   await train(3)
+  writeFiles(path, { 'train.py': 'new' })
   const discard = { archive: false, allowDiscardUncommitted: true }
+  const training = spawn('sleep', ['300'], { cwd: path })
+  expect((await cleanupRunWorktrees(root, 'r', discard)).ok).toBe(false)
+  expect([existsSync(join(path, 'results/model')), await changeIdsOf(root, 'r')]).toEqual([true, []])
+  training.kill()
+  await once(training, 'exit')
   expect((await cleanupRunWorktrees(root, 'r', discard)).ok).toBe(true)
   expect(['A', 'A-2'].map((role) => readFileSync(join(kept, role, 'results/model'), 'utf8'))).toEqual(['1\n', '2\n'])
 })

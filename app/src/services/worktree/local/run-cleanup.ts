@@ -5,7 +5,7 @@ import { dirname, join, resolve } from 'node:path'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { WORKTREES_DIR } from '../../../foundation/workspace/own-folder.ts'
 import { listProcessHandles } from '../../commands/process-handles.ts'
-import { archiveCopy, isInUse, snapshotMessage } from '../agent-copy.ts'
+import { archiveCopy, isInUse, resetCopy, snapshotMessage } from '../agent-copy.ts'
 import type { Copy } from '../copy-script.ts'
 import { listResults } from '../ignored-files.ts'
 import { AGENT_BRANCH_PREFIX, branchOf, type CopyId, copyFolderOf, idProblem, RESULTS_FOLDER } from '../layout.ts'
@@ -86,8 +86,11 @@ export async function keepRunResults(repoPath: string, runId: string) {
 async function cleanUpRole(copy: Copy, options: CleanupOptions, report: RunCleanup) {
   const { archive = true, allowDiscardUncommitted, deleteBranches, mayGoOn } = options
   const { roleId } = copy
-  if (!allowDiscardUncommitted && (await hasProgram(copy)))
+  if (await hasProgram(copy)) {
+    // The changes are given up, not what a training is still writing beside them.
+    if (allowDiscardUncommitted && !archive) await resetCopy(copy, '')
     return report.blocked.push({ roleId, error: '副本里还有程序在运行，已保留' })
+  }
   let sha: string | undefined
   try {
     if (archive) sha = (await archiveCopy(copy, snapshotMessage(copy)))?.sha
