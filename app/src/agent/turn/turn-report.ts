@@ -38,6 +38,7 @@ export function createTurnReport({ runId, getSessionId, meta, phaseLabel, minInt
         .snapshot()
         .filter(({ placeholder, tools }) => !placeholder || tools.length > 0)
         .map((row) => ({ ...row, tools: row.tools.map(stoppedToolRow) })),
+    textSoFar: live.getStreamContent,
     /** Once the answer is stored, for the window then reads the session anew. */
     end(type: 'done' | 'error' | 'stopped', fields?: AgentRunEventInput) {
       progress.flushNow()

@@ -9,6 +9,7 @@ import type { PlanStart } from '../../agent/plans/scheduler.ts'
 import type { LoopPhaseListener } from '../../agent/run/loop-runner.ts'
 import { askerOf, takeSessionTurn } from '../../agent/turn/session-turns.ts'
 import { keepTurnProgress } from '../../agent/turn/stored-answer.ts'
+import { withFailureBefore, withNoteAfter } from '../../agent/turn/turn-delivery.ts'
 import { createTurnReport, type TurnReport } from '../../agent/turn/turn-report.ts'
 import type { RunningPlan } from '../../bridge/channels/plans.ts'
 import { HOUR_MS } from '../../foundation/base/durations.ts'
@@ -174,7 +175,9 @@ export function createPlanTurns(deps: PlanTurnDeps) {
     const goal = plan.trigger === 'goal' ? goalAfterRound(plan) : null
     const result = { ...ended, ...(sessionId && { sessionId }), ...(goal && { outcome: goal.outcome }) }
     const facts = goal ? `\n\n${renderEvidenceBlock(goal, limits, { writes: result.mutatingToolCalls })}` : ''
-    const text = assistantReplyText(result) + facts
+    const reply = assistantReplyText(result)
+    const withTextSoFar = ended.aborted ? withNoteAfter : withFailureBefore
+    const text = (ended.ok ? reply : withTextSoFar(report.textSoFar(), reply)) + facts
     try {
       if (sessionId)
         await sessions.writeAnswer(plan, sessionId, result, {

@@ -180,6 +180,7 @@ test('plans from the form, from a rule and from words are kept, fire, stream and
   await runMonthly('写到一半')
   await page.click('#composer-send-btn')
   await until(() => page.getByText('（计划已停止）').count()).toBe(2)
+  expect(await page.locator('#chat-list .msg.assistant').last().innerText()).toMatch(/写到一半\s+（计划已停止）/)
   await runMonthly('又写到一半')
   await app.restart()
   await app.page.getByText('本次运行被中断：应用在计划执行期间退出或重启').waitFor()
