@@ -179,6 +179,40 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     })
   },
 
+  async 'a list that is drawn anew in the same rows'({ open, call, attempt, read }) {
+    await open('/')
+    await call('evaluate', {
+      script: `
+        const mails = ['Ann', 'Bob', 'Cem', 'Dan']
+        document.body.innerHTML = '<p><b></b> <button>Delete</button></p>'.repeat(5)
+        const rows = [...document.querySelectorAll('p')]
+        window.draw = (...arrived) => {
+          mails.unshift(...arrived)
+          rows.forEach((row, i) => { row.hidden = !mails[i]; row.firstChild.textContent = mails[i] })
+        }
+        rows.forEach((row, i) => { row.lastChild.onclick = () => { mails.splice(i, 1); draw() } })
+        draw()`,
+    })
+    const deleteButtons = async () => rowsOf((await call('snapshot')).elements).map(({ ref }) => ref)
+    const moved = { ok: false, errorCode: 'REF_EXPIRED', error: expect.stringContaining('Cem') }
+    const [ann, bob, cem] = await deleteButtons()
+    await call('click', { ref: bob })
+    expect(await attempt('click', { ref: cem })).toMatchObject(moved)
+    await call('click', { ref: ann }) // whose row is still its own
+    const [first] = await deleteButtons()
+    await call('evaluate', { script: `draw('Eve')` })
+    expect(await attempt('click', { ref: first })).toMatchObject(moved)
+    expect(await read('document.body.innerText')).toMatch(/^Eve\W+Delete\W+Cem\W+Delete\W+Dan\W+Delete\W*$/)
+
+    const seat = `<button onclick="this.textContent = this.textContent === 'free' ? 'mine' : 'free'">free</button>`
+    await call('evaluate', { script: `document.body.innerHTML = ${JSON.stringify(seat.repeat(3))}` })
+    const [, second] = rowsOf((await call('snapshot')).elements)
+    for (const seen of ['mine', 'free']) {
+      await call('click', { ref: second?.ref })
+      expect(await read('document.body.children[1].textContent')).toBe(seen)
+    }
+  },
+
   async 'a reload sends no form again'({ open, call, attempt, text }) {
     await open('/order')
     const before = Number.parseInt(String(await text()), 10)

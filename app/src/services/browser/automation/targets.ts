@@ -5,7 +5,7 @@ import { codedError } from '../../../foundation/base/coded-error.ts'
 import { messageOf, textOf, trimmed } from '../../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../../foundation/base/with-timeout.ts'
 import { hasTarget } from '../call-args.ts'
-import { checkRefOrigin, refSelector } from '../element-refs.ts'
+import { checkRefOrigin, isRefFailureError, refSelector } from '../element-refs.ts'
 import type { ElementArgs } from '../engine.ts'
 import {
   describeFrameSpec,
@@ -74,11 +74,14 @@ export async function locateTarget(call: PageCall, args: ElementArgs): Promise<L
   if (args.ref) assertRefCounts(call, args.ref, call.session.snapshot?.id)
   const selector = refSelector(args.ref) ?? textOf(args.selector)
   const entry = await frameOfTarget(call, args, selector)
+  const inFrame = targetOf({ ref: args.ref, selector: args.selector })
+  const found = args.ref ? await tryIn(entry, buildTargetDiagnosticsScript(inFrame)) : null
+  if (found && !found.ok && isRefFailureError(found)) throw new Refusal(found)
   return {
     locator: entry.frame.locator(selector).first(),
     selector,
     entry,
-    inFrame: targetOf({ ref: args.ref, selector: args.selector }),
+    inFrame,
     place: { framePath: entry.path, crossFrame: !entry.main },
   }
 }

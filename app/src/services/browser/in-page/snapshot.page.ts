@@ -35,7 +35,7 @@ import type {
   SnapshotPlan,
   SnapshotSample,
 } from './snapshot.ts'
-import { tellApart } from './surroundings.page.ts'
+import { type AlikeControls, tellApart } from './surroundings.page.ts'
 import { previewOf, TEXT_PREVIEW_LENGTH } from './text-preview.ts'
 import { undrawnRowsNote } from './undrawn-rows.page.ts'
 
@@ -189,7 +189,7 @@ function collect({ mode, maxElements, snapshotId, refOffset, ownDocumentOnly }: 
   }
 
   collectDocument(document, 'main', 0)
-  tellAlikeApart(elements, refs)
+  const alike = tellAlikeApart(elements, refs)
   const coverage: SnapshotCoverage = {
     mode,
     included: elements.length,
@@ -203,7 +203,7 @@ function collect({ mode, maxElements, snapshotId, refOffset, ownDocumentOnly }: 
     ...(omitted.count > 0 && { omittedBy: 'maxElements', samples: omitted.samples }),
     ...(mode === 'interactive' && filtered.count > 0 && { filteredSamples: filtered.samples }),
   }
-  return { refs, elements, frames, blockedIframes, coverage }
+  return { refs, alike, elements, frames, blockedIframes, coverage }
 }
 
 /** The hours of one day are like those of another, though each may be free on one of them only. A long name tells itself. */
@@ -213,7 +213,7 @@ const shapeOf = (name: string) =>
     : name
 
 /** Of those that read alike each tells where it stands. */
-function tellAlikeApart(elements: SnapshotElement[], refs: Record<string, Element>) {
+function tellAlikeApart(elements: SnapshotElement[], refs: Record<string, Element>): AlikeControls[] {
   /** Where a link leads is seldom readable, and left out of a long list. */
   function keyOf({ ref, tag, type, name, framePath }: SnapshotElement) {
     const element = refs[ref]!
@@ -221,13 +221,16 @@ function tellAlikeApart(elements: SnapshotElement[], refs: Record<string, Elemen
     const isUnnamed = hasTag(element, 'input', 'select', 'textarea') && !ownLabelOf(element)
     return JSON.stringify([framePath, tag, isUnnamed ? type : shapeOf(name)])
   }
-  for (const rows of Map.groupBy(elements, keyOf).values()) {
-    const places = rows.length > 1 ? tellApart(rows.map(({ ref }) => refs[ref]!)) : []
+  const groups = [...Map.groupBy(elements, keyOf).values()].filter((rows) => rows.length > 1)
+  return groups.map((rows) => {
+    const controls = rows.map(({ ref }) => refs[ref]!)
+    const places = tellApart(controls)
     rows.forEach((row, index) => {
       const near = places[index]
       if (near && near !== row.name) row.near = near
     })
-  }
+    return { controls, places }
+  })
 }
 
 /** After the walk: a stamp between two measurements would make the page work out its styles again. */
@@ -279,11 +282,12 @@ const textsOfFrames = () =>
     .map(({ path, doc }) => ({ path, text: shownTextIn(ofDocument(doc, 'body') ?? doc.documentElement) }))
 
 export function snapshot(plan: SnapshotPlan): BrowserSnapshot {
-  const { refs, ...found } = collect(plan)
+  const { refs, alike, ...found } = collect(plan)
   const text = window === top || isShown(window) ? pageText() : ''
   const textRest = [restOfText(text), drawnSignsNote(), undrawnRowsNote()].filter(Boolean).join('；') || undefined
   const preview = previewOf(text, textRest, plan.ownDocumentOnly ? [] : textsOfFrames())
   restamp(refs, plan.snapshotId)
+  window.__zolvarAlike = alike
   return {
     url: location.href,
     title: ofDocument(document, 'title'),

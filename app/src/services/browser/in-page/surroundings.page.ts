@@ -132,6 +132,29 @@ const holdsOnlyControls = once((node: Node): boolean =>
 const isField = (element: Element) => hasTag(element, 'input', 'select', 'textarea')
 const isTick = (element: Element) => hasTag(element, 'input') && ['checkbox', 'radio'].includes(element.type)
 
+/** Controls that read alike, and what `tellApart` said of each. */
+export interface AlikeControls {
+  controls: Element[]
+  places: string[]
+}
+
+/**
+ * What a control stands for by now, if it has changed places with others: many pages draw a changed list into the
+ * elements that they have, so once a mail is deleted the next "Delete" is of the one behind it.
+ */
+export function changedPlaceOf(control: Element, groups: AlikeControls[]): { before: string; now: string } | undefined {
+  const group = groups.find(({ controls }) => controls.includes(control))
+  if (!group) return undefined
+  const left = group.controls.filter(({ isConnected }) => isConnected)
+  const placesNow = tellApart(left)
+  const before = group.places[group.controls.indexOf(control)]
+  const now = placesNow[left.indexOf(control)]
+  // Of two free seats one may become "mine", and the other is free still.
+  const wasTold = before && group.places.indexOf(before) === group.places.lastIndexOf(before)
+  if (!wasTold || !now || before === now) return undefined
+  return group.places.includes(now) || placesNow.includes(before) ? { before, now } : undefined
+}
+
 /** For each of several controls that read alike the text around it. */
 export function tellApart(alike: Element[]): string[] {
   const controls = new Set<Node>(alike)

@@ -11,12 +11,14 @@ import {
   readableFrames,
 } from './frames.page.ts'
 import type { Attempt, Failure, Target, TargetDiagnostics } from './reports.ts'
+import { type AlikeControls, changedPlaceOf } from './surroundings.page.ts'
 
 declare global {
   interface Window {
     /** What the last snapshot that ran in this window listed, in its frames and shadow roots too. */
     __zolvarRefs?: Record<string, Element>
     __zolvarRefSnapshotId?: string
+    __zolvarAlike?: AlikeControls[]
   }
 }
 
@@ -76,10 +78,18 @@ function findAnywhere({ ref, selector }: Target): Attempt<{ element: Element }> 
   return notFound(`元素未找到（ref ${ref} 在当前页面不存在；若页面已跳转或结构变化，请重新 browser_snapshot）`, { ref })
 }
 
-export function resolveTarget(target: Target): Attempt<{ element: Element }> {
+function find(target: Target): Attempt<{ element: Element }> {
   if (isMainFrameSpec(target.frame)) return findAnywhere(target)
   const frame = pickFrame(target.frame)
   return frame.ok ? findInFrame(target, frame) : frame
+}
+
+export function resolveTarget(target: Target): Attempt<{ element: Element }> {
+  const found = find(target)
+  const moved = found.ok && target.ref && changedPlaceOf(found.element, window.__zolvarAlike ?? [])
+  if (!moved) return found
+  const error = `ref 已失效：页面重绘了列表，${target.ref} 在 snapshot 时属于「${moved.before}」，现在属于「${moved.now}」；未执行操作，请重新 browser_snapshot 取新 ref`
+  return { ok: false, error, errorCode: REF_FAILURE.EXPIRED, ref: target.ref, url: location.href }
 }
 
 export function withTarget<Answer>(target: Target, act: (element: Element) => Answer): Answer | Failure {
