@@ -386,6 +386,11 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     await call('upload_file', { selector: '#zone', filePath: 'notes.txt' })
     const onButton = { selector: '#choose', filePath: 'notes.txt', timeoutMs: 500 } // it would open a dialog
     expect(await attempt('upload_file', onButton)).toMatchObject({ ok: false })
+    const second = '<p><input type="file" id="proof" hidden><button id="other">Choose</button></p>'
+    await call('evaluate', { script: `document.body.insertAdjacentHTML('beforeend', '${second}')` })
+    expect(await attempt('upload_file', { ...onButton, selector: '#other' })).toMatchObject({
+      error: expect.stringContaining('#proof'),
+    })
     expect(await said()).toBe('内容;列表;notes.txt text/plain;')
   },
 

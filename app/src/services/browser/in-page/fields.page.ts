@@ -1,11 +1,11 @@
 // Reads and writes form fields from inside the page, with the events that a user's action would send.
 import { matches, ofDocument } from './dom.page.ts'
-import { contains, isLaidOut, optionLabelOf, propertyOf, roundBox } from './elements.page.ts'
+import { contains, isLaidOut, optionLabelOf, propertyOf, roundBox, selectorHint } from './elements.page.ts'
 import { hasTag } from './frames.page.ts'
 import { scrollToCentre } from './pointer.page.ts'
 import type { Attempt, Field } from './reports.ts'
 import type { PageScripts } from './scripts.ts'
-import { withTarget } from './targets.page.ts'
+import { queryAll, withTarget } from './targets.page.ts'
 
 type TextField = HTMLInputElement | HTMLTextAreaElement
 /** Text would only change what they send, and look like a success. */
@@ -200,6 +200,14 @@ function fileInputOf(element: Element): HTMLInputElement | null {
   return isInput ? named : element.querySelector<HTMLInputElement>('input[type=file]')
 }
 
+/** What the button beside it opens: of several, each for its own document, the model would take the first. */
+function selectorOfFileInputBeside(button: Element): string | undefined {
+  const around = button.parentElement?.closest(':has(input[type=file])')
+  const [input, ...others] = around?.querySelectorAll('input[type=file]') ?? []
+  const selector = input && !others.length && selectorHint(input)
+  return selector && queryAll(button.ownerDocument, selector)[0] === input ? selector : undefined
+}
+
 export const uploadFile: PageScripts['uploadFile'] = (target, { fileName, mime, base64 }) =>
   withTarget(target, (element) => {
     const dataTransfer = new DataTransfer()
@@ -218,7 +226,11 @@ export const uploadFile: PageScripts['uploadFile'] = (target, { fileName, mime, 
     const isTaken = ['dragenter', 'dragover', 'drop'].map(
       (type) => !element.dispatchEvent(new DragEvent(type, { ...BUBBLING, cancelable: true, dataTransfer })),
     )
-    if (!isTaken.includes(true)) return { ok: false, error: NO_DROP_ZONE, errorCode: 'NOT_EDITABLE' }
+    if (!isTaken.includes(true)) {
+      const beside = selectorOfFileInputBeside(element)
+      const error = beside ? `${NO_DROP_ZONE}；离它最近的是 ${beside}` : NO_DROP_ZONE
+      return { ok: false, error, errorCode: 'NOT_EDITABLE' }
+    }
     const { width, height } = roundBox(element.getBoundingClientRect())
     return { ok: true, mode: 'dropzone', fileName, width, height }
   })
