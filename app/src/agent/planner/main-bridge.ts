@@ -48,6 +48,8 @@ export interface PlannerMainBridge {
     failed: onHost.UnmergedRole[]
     results: string[]
     inUse: string[]
+    /** Where a clean-up after the end of those programs takes their results. */
+    laterIn?: string
   }>
   /** Of earlier runs, never of one that is held. Answers what kept it from finishing, or ''. */
   removeLeftovers(keep: number): Promise<string>

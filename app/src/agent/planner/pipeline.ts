@@ -107,7 +107,7 @@ function notesOfUnmerged(failed: UnmergedRole[]): string {
 }
 
 /** The reports name the results in copies that are gone by now, or speak of a training that still runs. */
-function notesOfLeftovers(runId: string, results: string[], inUse: string[]): string {
+function notesOfLeftovers(runId: string, results: string[], inUse: string[], laterIn?: string): string {
   const named = (places: string[]) =>
     places.slice(0, NAMED_RESULTS).join('、') + (places.length > NAMED_RESULTS ? '、…' : '')
   const isApart = (path: string) => path.includes(`/${runFolderOf(runId)}/`)
@@ -118,15 +118,16 @@ function notesOfLeftovers(runId: string, results: string[], inUse: string[]): st
     apart.length &&
       `执行器写到 git 忽略位置的这些结果不在会话副本里（那里若有同名的文件，是别的），它们在：${named(apart)}`,
     inUse.length && `执行器启动的程序还在它的副本里运行，它之后写出的文件只在那里：${inUse.join('、')}`,
+    laterIn && `它结束后，副本被清理时（应用、放弃改动，或以后自动清理），那里被 git 忽略的文件会移到：${laterIn}`,
   ]
   return notes.map((note) => (note ? `\n\n（${note}）` : '')).join('')
 }
 
 /** Answers what the user must know of it beside the answer: the workers could not tell yet. */
 async function mergeBack({ copies, runId, trace, warn }: PlannerRun, willGoOn: boolean): Promise<string> {
-  const { merged, failed, results, inUse } = await copies.worktreeFinalizeRun(runId, willGoOn)
+  const { merged, failed, results, inUse, laterIn } = await copies.worktreeFinalizeRun(runId, willGoOn)
   for (const { roleId } of merged) trace.markCardsOf(roleId, { inWorkspace: true })
-  const notes = notesOfLeftovers(runId, results, inUse)
+  const notes = notesOfLeftovers(runId, results, inUse, laterIn)
   if (!failed.length) return notes
   const isConflict = failed.some(({ conflict }) => conflict)
   const what = isConflict ? '时有冲突' : '失败'

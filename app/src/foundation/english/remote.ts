@@ -12,6 +12,8 @@ export const REMOTE_PHRASES: Phrases = {
     'These results of the workers, which git ignores, are not in this conversation’s copy (files of the same names there are others). They are in: {}',
   '执行器启动的程序还在它的副本里运行，它之后写出的文件只在那里：{}':
     'A program that a worker has started still runs in its copy. What it writes from now on is only there: {}',
+  '它结束后，副本被清理时（应用、放弃改动，或以后自动清理），那里被 git 忽略的文件会移到：{}':
+    'After its end, a clean-up of the copy (by an apply, a discard, or later by itself) moves the files there that git ignores to: {}',
   '副本里还有程序在运行，已保留': 'A program still runs in the copy, so it was kept',
   '副本里有 git 忽略的结果，已保留': 'The copy holds results that git ignores, so it was kept',
   主机与用户名必填: 'Enter a host and a user name',

@@ -224,17 +224,20 @@ test('results that git ignores wait in their copy for a stopped run, and outlive
   expect(await keepRunResults(root, 'r')).toEqual({ results: [join(kept, 'A/results')], inUse: [] })
   await train(2)
   expect((await cleanupRunWorktrees(root, 'r')).ok).toBe(true)
+  expect((await keepRunResults(root, 'r')).results, 'it went on').toEqual([join(kept, 'A'), join(kept, 'A-2')])
 
   await train(3)
   writeFiles(path, { 'train.py': 'new' })
   const discard = { archive: false, allowDiscardUncommitted: true }
   const training = spawn('sleep', ['300'], { cwd: path })
   expect((await cleanupRunWorktrees(root, 'r', discard)).ok).toBe(false)
+  expect(await keepRunResults(root, 'r')).toMatchObject({ inUse: [path], laterIn: kept })
   expect([existsSync(join(path, 'results/model')), await changeIdsOf(root, 'r')]).toEqual([true, []])
   training.kill()
   await once(training, 'exit')
   expect((await cleanupRunWorktrees(root, 'r', discard)).ok).toBe(true)
-  expect(['A', 'A-2'].map((role) => readFileSync(join(kept, role, 'results/model'), 'utf8'))).toEqual(['1\n', '2\n'])
+  const models = ['A', 'A-2', 'A-3'].map((role) => readFileSync(join(kept, role, 'results/model'), 'utf8'))
+  expect(models).toEqual(['1\n', '2\n', '3\n'])
 })
 
 test('the removal of one worktree refuses whatever would be lost', async () => {

@@ -1,6 +1,6 @@
 // Gives the room of a run's copies back without losing their work: archived first, removed second.
 import { existsSync } from 'node:fs'
-import { mkdir, rename, rm } from 'node:fs/promises'
+import { mkdir, readdir, rename, rm } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { WORKTREES_DIR } from '../../../foundation/workspace/own-folder.ts'
@@ -50,6 +50,8 @@ const wasStartedIn = (copy: CopyId) =>
 
 const hasProgram = async (copy: Copy) => wasStartedIn(copy) || isInUse(copy).catch(() => false)
 
+const resultsRootOf = (repoPath: string, runId: string) => join(repoPath, WORKTREES_DIR, RESULTS_FOLDER, runId)
+
 /** Without its link, git would tell of the user's own. */
 async function resultsIn(folder: string): Promise<string[]> {
   return existsSync(join(folder, '.git')) ? listResults(repoAt(folder)) : []
@@ -58,7 +60,7 @@ async function resultsIn(folder: string): Promise<string[]> {
 /** Out of a copy that will go. Answers where each of them lies now. */
 async function keepResults(copy: Copy): Promise<string[]> {
   const folder = join(copy.repo.root, copyFolderOf(copy))
-  const first = join(copy.repo.root, WORKTREES_DIR, RESULTS_FOLDER, copy.runId, copy.roleId)
+  const first = join(resultsRootOf(copy.repo.root, copy.runId), copy.roleId)
   let place = first
   for (let n = 2; existsSync(place); n++) place = `${first}-${n}` // of the same role, before a stop
   const kept: string[] = []
@@ -73,14 +75,16 @@ async function keepResults(copy: Copy): Promise<string[]> {
 
 /** At the end of a run, whose answer tells of it. Where a program still runs, they stay: it goes on writing. */
 export async function keepRunResults(repoPath: string, runId: string) {
-  const results: string[] = []
+  const root = resultsRootOf(repoPath, runId)
+  // Of a run that went on after its first changes had been applied.
+  const results = (await readdir(root).catch(() => [])).map((role) => join(root, role))
   const inUse: string[] = []
   for (const roleId of listRoleIds(repoPath, runId)) {
     const copy = { repo: repoAt(repoPath), runId, roleId }
     if (await hasProgram(copy)) inUse.push(join(repoPath, copyFolderOf(copy)))
     else results.push(...(await keepResults(copy).catch(() => [])))
   }
-  return { results, inUse }
+  return { results, inUse, ...(inUse.length && { laterIn: root }) }
 }
 
 async function cleanUpRole(copy: Copy, options: CleanupOptions, report: RunCleanup) {
@@ -96,7 +100,7 @@ async function cleanUpRole(copy: Copy, options: CleanupOptions, report: RunClean
     if (archive) sha = (await archiveCopy(copy, snapshotMessage(copy)))?.sha
     if (mayGoOn && (await resultsIn(join(copy.repo.root, copyFolderOf(copy)))).length)
       return report.blocked.push({ roleId, error: '副本里有 git 忽略的结果，已保留' })
-    if (!allowDiscardUncommitted) await keepResults(copy)
+    await keepResults(copy) // also of a training that has ended since the answer spoke of it
   } catch (error) {
     return report.blocked.push({ roleId, error: `归档失败，已保留: ${messageOf(error)}` })
   }
