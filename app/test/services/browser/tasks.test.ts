@@ -193,16 +193,27 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
         rows.forEach((row, i) => { row.lastChild.onclick = () => { mails.splice(i, 1); draw() } })
         draw()`,
     })
-    const deleteButtons = async () => rowsOf((await call('snapshot')).elements).map(({ ref }) => ref)
+    const buttons = async () => rowsOf((await call('snapshot')).elements).map(({ ref }) => ref)
     const moved = { ok: false, errorCode: 'REF_EXPIRED', error: expect.stringContaining('Cem') }
-    const [ann, bob, cem] = await deleteButtons()
+    const [ann, bob, cem] = await buttons()
     await call('click', { ref: bob })
     expect(await attempt('click', { ref: cem })).toMatchObject(moved)
     await call('click', { ref: ann }) // whose row is still its own
-    const [first] = await deleteButtons()
+    const [first] = await buttons()
     await call('evaluate', { script: `draw('Eve')` })
     expect(await attempt('click', { ref: first })).toMatchObject(moved)
     expect(await read('document.body.innerText')).toMatch(/^Eve\W+Delete\W+Cem\W+Delete\W+Dan\W+Delete\W*$/)
+
+    const show = (shares: string[]) =>
+      call('evaluate', {
+        script: `for (const [i, text] of ${JSON.stringify(shares)}.entries()) document.querySelectorAll('b')[i].textContent = text`,
+      })
+    await call('evaluate', { script: `document.body.innerHTML = '<p><b></b> <button>Buy</button></p>'.repeat(3)` })
+    await show(['Elm 3.1 %', 'Fir 2.9 %', 'Oak 1.0 %'])
+    const [elm, , oak] = await buttons()
+    await show(['Fir 3.2 %', 'Elm 3.0 %', 'Oak -0.9 %'])
+    expect(await attempt('click', { ref: elm })).toMatchObject({ errorCode: 'REF_EXPIRED' })
+    await call('click', { ref: oak })
 
     const seat = `<button onclick="this.textContent = this.textContent === 'free' ? 'mine' : 'free'">free</button>`
     await call('evaluate', { script: `document.body.innerHTML = ${JSON.stringify(seat.repeat(3))}` })

@@ -138,6 +138,10 @@ export interface AlikeControls {
   places: string[]
 }
 
+const isOnce = (text: string, texts: string[]) => texts.indexOf(text) === texts.lastIndexOf(text)
+/** A price or "3 min ago" changes while its row moves. */
+const wordsOf = (text: string) => text.replace(/[^\p{L}]+/gu, ' ')
+
 /**
  * What a control stands for by now, if it has changed places with others: many pages draw a changed list into the
  * elements that they have, so once a mail is deleted the next "Delete" is of the one behind it.
@@ -149,10 +153,14 @@ export function changedPlaceOf(control: Element, groups: AlikeControls[]): { bef
   const placesNow = tellApart(left)
   const before = group.places[group.controls.indexOf(control)]
   const now = placesNow[left.indexOf(control)]
-  // Of two free seats one may become "mine", and the other is free still.
-  const wasTold = before && group.places.indexOf(before) === group.places.lastIndexOf(before)
-  if (!wasTold || !now || before === now) return undefined
-  return group.places.includes(now) || placesNow.includes(before) ? { before, now } : undefined
+  if (!before || !now || before === now) return undefined
+  const hasMoved =
+    // Of two free seats one may become "mine", and the other is free still.
+    (isOnce(before, group.places) && (group.places.includes(now) || placesNow.includes(before))) ||
+    (wordsOf(before) !== wordsOf(now) &&
+      isOnce(wordsOf(before), group.places.map(wordsOf)) &&
+      placesNow.map(wordsOf).includes(wordsOf(before)))
+  return hasMoved ? { before, now } : undefined
 }
 
 /** For each of several controls that read alike the text around it. */
