@@ -224,6 +224,23 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     }
   },
 
+  async 'a page that strips what its server did not send'({ open, call, read }) {
+    await open('/')
+    await call('evaluate', {
+      script: `
+        document.body.innerHTML = '<button>0</button><input aria-label="Name">'
+        const [button, field] = document.body.children
+        const strip = () => [button, field].forEach((each) => each.removeAttribute('data-zolvar-ref'))
+        button.onclick = () => { button.textContent++; strip() }
+        field.oninput = strip`,
+    })
+    const [button, field] = rowsOf((await call('snapshot')).elements).map(({ ref }) => ref)
+    const timeoutMs = 3000
+    for (const ref of [button, button]) await call('click', { ref, timeoutMs })
+    for (const text of ['Ann', 'Bob']) await call('fill', { ref: field, text, timeoutMs })
+    expect(await read('[document.body.firstChild.textContent, document.body.lastChild.value]')).toEqual(['2', 'Bob'])
+  },
+
   async 'a reload sends no form again'({ open, call, attempt, text }) {
     await open('/order')
     const before = Number.parseInt(String(await text()), 10)

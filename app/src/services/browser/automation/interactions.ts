@@ -138,8 +138,8 @@ export async function typeText(call: PageCall, args: TypeArgs) {
     if (!before && (await typeIntoEditor(call, target, text, clear))) return
     if (!clear) return append(call, target, text, before?.value === '')
     await target.locator.fill(text, limitsOf(call))
-    // Many a list of suggestions waits for a key.
-    if (before && takesTypedText(before)) await target.locator.press('Shift', limitsOf(call)).catch(() => {})
+    // Many a list of suggestions waits for a key. The field has the focus, and its ref may be gone with the redrawing.
+    if (before && takesTypedText(before)) await call.page.keyboard.press('Shift').catch(() => {})
   }
   const failure = await failureOf(call, write())
   const after = asField(await readField())

@@ -1,5 +1,5 @@
 // Finds the element that a call names, by its ref or by a selector, and tells why it can't be used.
-import { checkRefOrigin, REF_FAILURE, refSelector } from '../element-refs.ts'
+import { checkRefOrigin, REF_ATTRIBUTE, REF_FAILURE, refSelector } from '../element-refs.ts'
 import { describeElement, occlusionOf, roundBox } from './elements.page.ts'
 import { isMainFrameSpec } from './frame-spec.ts'
 import {
@@ -47,6 +47,8 @@ function refFailure(ref: string, { defaultView }: Document): Failure | null {
 function findByRef(ref: string, doc: Document): Element | undefined {
   const registered = [doc.defaultView, window].map((view) => view?.__zolvarRefs?.[ref.trim()])
   const live = registered.find((element) => element?.isConnected && element.ownerDocument === doc)
+  // Pages that match their elements to new HTML strip what isn't in it, and the driver looks for the attribute.
+  if (live && !live.hasAttribute(REF_ATTRIBUTE)) live.setAttribute(REF_ATTRIBUTE, ref.trim())
   return live ?? queryAll(doc, refSelector(ref) ?? '')[0]
 }
 
