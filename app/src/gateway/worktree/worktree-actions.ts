@@ -18,6 +18,7 @@ import {
   noCleanup,
   type PruneOptions,
   pruneRunBranches,
+  whyNotRemoved,
 } from '../../services/worktree/local/run-cleanup.ts'
 import { isRunInUse } from '../../services/worktree/local/run-folders.ts'
 import {
@@ -106,7 +107,8 @@ export function createWorktreeActions(
     remove: action(async (repoPath, { path, wtPath }: OfSession & { path?: string; wtPath?: string }) => {
       const copy = copyAt(repoPath, path || wtPath || '')
       if (copy && isRunInUse(repoPath, copy.runId)) return { ok: false as const, error: RUN_IN_USE }
-      return removeAgentWorktree(repoPath, path || wtPath)
+      const obstacle = copy && (await whyNotRemoved(copy))
+      return obstacle ? { ok: false as const, error: obstacle } : removeAgentWorktree(repoPath, path || wtPath)
     }),
     cleanupRun: action(async (repoPath, { runId, ...options }: OfRun & CleanupOptions) =>
       runId && isRunInUse(repoPath, runId.trim())

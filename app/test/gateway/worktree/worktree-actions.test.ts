@@ -1,5 +1,7 @@
 // The actions as the model reaches them, on a real gateway.
 
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
@@ -73,6 +75,24 @@ test('the tool works in the workspace of its own session, from the copy to its c
   expect(await tool({ action: 'cleanup_run', runId: 'r' })).toMatchObject({ result: { archived: { length: 1 } } })
   expect(await tool({ action: 'remove' })).toMatchObject({ errorCode: 'MISSING_ARG' })
   expect(await tool({ action: 'toString' })).toMatchObject({ errorCode: 'INVALID_ARG' })
+})
+
+test('no single copy is removed in which a training runs, or whose results git does not see', async () => {
+  const { root } = gitRepo({ '.gitignore': 'results/' })
+  const { actions } = startIn(root)
+  const { path } = await workIn(root, 'r', 'A')
+  const remove = () => actions.remove({ sessionId: 's', path })
+  const training = spawn('sleep', ['60'], { cwd: path })
+  onTestFinished(() => void training.kill())
+  await once(training, 'spawn')
+  expect(await remove()).toMatchObject({ ok: false })
+  training.kill()
+  await once(training, 'exit')
+  writeFiles(path, { 'results/model': 'weights' })
+  const kept = join(root, '.zolvar/worktrees/.results/r')
+  expect(await remove()).toMatchObject({ ok: false, error: expect.stringContaining(kept) })
+  expect(await actions.cleanupRun({ sessionId: 's', runId: 'r' })).toMatchObject({ removed: ['A'] })
+  expect(readFileSync(join(kept, 'A/results/model'), 'utf8')).toBe('weights')
 })
 
 test.for([

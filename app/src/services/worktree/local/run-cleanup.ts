@@ -57,6 +57,18 @@ async function resultsIn(folder: string): Promise<string[]> {
   return existsSync(join(folder, '.git')) ? listResults(repoAt(folder)) : []
 }
 
+const RUNS_PROGRAM = '副本里还有程序在运行，已保留'
+const HAS_RESULTS = '副本里有 git 忽略的结果，已保留'
+
+/** What a removal of the copy alone would lose, though git calls it clean. Empty if nothing. */
+export async function whyNotRemoved(copy: Copy): Promise<string> {
+  if (await hasProgram(copy)) return RUNS_PROGRAM
+  const results = await resultsIn(join(copy.repo.root, copyFolderOf(copy)))
+  return results.length
+    ? `${HAS_RESULTS}（cleanup_run 会先把它们移到 ${resultsRootOf(copy.repo.root, copy.runId)}）`
+    : ''
+}
+
 /** Out of a copy that will go. Answers where each of them lies now. */
 async function keepResults(copy: Copy): Promise<string[]> {
   const folder = join(copy.repo.root, copyFolderOf(copy))
@@ -93,13 +105,13 @@ async function cleanUpRole(copy: Copy, options: CleanupOptions, report: RunClean
   if (await hasProgram(copy)) {
     // The changes are given up, not what a training is still writing beside them.
     if (allowDiscardUncommitted && !archive) await resetCopy(copy, '')
-    return report.blocked.push({ roleId, error: '副本里还有程序在运行，已保留' })
+    return report.blocked.push({ roleId, error: RUNS_PROGRAM })
   }
   let sha: string | undefined
   try {
     if (archive) sha = (await archiveCopy(copy, snapshotMessage(copy)))?.sha
     if (mayGoOn && (await resultsIn(join(copy.repo.root, copyFolderOf(copy)))).length)
-      return report.blocked.push({ roleId, error: '副本里有 git 忽略的结果，已保留' })
+      return report.blocked.push({ roleId, error: HAS_RESULTS })
     await keepResults(copy) // also of a training that has ended since the answer spoke of it
   } catch (error) {
     return report.blocked.push({ roleId, error: `归档失败，已保留: ${messageOf(error)}` })
