@@ -8,6 +8,7 @@ import { projectWorkspacePath } from '../../foundation/workspace/target.ts'
 import type { InvokeRpc } from '../../gateway/methods.ts'
 import { withoutForgotten } from '../knowledge/forgotten.ts'
 import { formatProjectMemoryBlock, parseProjectMemoryEntries, readProjectMemory } from '../knowledge/project-memory.ts'
+import { planTimeText } from '../plans/plan-record.ts'
 import type { PrepLimits, SystemPromptPrepSnapshot } from './prep-snapshot.ts'
 import { blockOrNothing, compactPlainText, workspaceRootOf } from './recall.ts'
 import { formatCompactionArchiveBlock } from './system-prompt-pack.ts'
@@ -100,10 +101,11 @@ async function recallGlobalMemory(query: string, invokeRpc: InvokeRpc, limit: nu
 }
 
 function formatMemoryLines(rows: readonly RecalledMemory[], maxLen: number): string[] {
-  return rows.slice(0, GLOBAL_MEMORY_LINES).map(({ id, kind, score, content }) => {
+  return rows.slice(0, GLOBAL_MEMORY_LINES).map(({ id, kind, score, createdAt, content }) => {
     const kindPart = kind && kind !== 'normal' ? ` · ${kind}` : ''
     const scorePart = typeof score === 'number' && score > 0 ? ` · ${score.toFixed(2)}` : ''
-    return `- #${id}${kindPart}${scorePart} ${compactPlainText(content, maxLen)}`
+    const timePart = createdAt ? ` · ${planTimeText(new Date(createdAt))}` : ''
+    return `- #${id}${kindPart}${scorePart}${timePart} ${compactPlainText(content, maxLen)}`
   })
 }
 
@@ -132,7 +134,7 @@ export function fetchGlobalMemoryBlock(
     const label = mode === 'semantic' ? '语义召回' : mode === 'keyword' ? '关键词召回' : '最近记忆'
     return [
       `【长期记忆（用户级 · ${label} · 非项目专属）】`,
-      '以下为跨工作区的用户偏好/事实沉淀，不是本会话刚才的往来，也不含其他项目的任务记录。',
+      '以下为跨工作区的用户偏好/事实沉淀，不是本会话刚才的往来，也不含其他项目的任务记录。互相矛盾时以记下时间较新的为准。',
       ...formatMemoryLines(shown, GLOBAL_MEMORY_LINE_CHARS),
     ].join('\n')
   })

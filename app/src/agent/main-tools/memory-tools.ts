@@ -164,12 +164,13 @@ export function createMemoryHandlers({ gateway, userDataPath }: { gateway: Gatew
     }))
     const ofUser = firstOfEach(longRows, ({ id }) => id)
       .sort((a, b) => (b.score ?? 0) - (a.score ?? 0))
-      .map(({ id, kind, importance, score, content }) => ({
+      .map(({ id, kind, importance, score, createdAt, content }) => ({
         id,
         scope: 'global',
         kind: kind || 'normal',
         importance,
         score: score ?? 0,
+        ...timeOf(createdAt),
         content: textOf(content).slice(0, CONTENT_MAX_CHARS),
       }))
     // Among hundreds of entries many hold some word of any question; what the user has said must not be hidden by them.

@@ -255,7 +255,7 @@ test('a periodic run waits for an idle agent, sees no secret, archives only what
   expect(await runAfter(300_000)).toMatchObject({ archived: 1 })
   expect(asked()).toEqual([
     expect.stringMatching(
-      /^【系统时间】.* · [\d/]+ —\nuser: hello there\n\n【长期记忆（global）】\n- id=1 · an outdated fact$/ms,
+      /^【系统时间】.* · [\d/]+ —\nuser: hello there\n\n【长期记忆（global）】\n- id=1 · [\d/]+ [\d:]+ · an outdated fact$/ms,
     ),
   ])
   expect(maintainer.getSettings()).toMatchObject({ lastRunOk: true, lastRunSummary: '记忆+0 合并0 弃0 归档1 AGENTS0' })

@@ -6,6 +6,7 @@ import { unpackMessageMeta } from '../../../foundation/messages/message-meta.ts'
 import { projectKey } from '../../../foundation/workspace/project-key.ts'
 import { projectWorkspacePath } from '../../../foundation/workspace/target.ts'
 import { compactPlainText } from '../../context/recall.ts'
+import { planTimeText } from '../../plans/plan-record.ts'
 import { AGENTS_MD_PATH, hasMapContent, REPO_AGENTS_MD_PATH } from '../map/agents-md.ts'
 import { readAgentsMdPrefs } from '../map/prefs.ts'
 import { PROJECT_MEMORY_REL_PATH, parseProjectMemoryEntries } from '../project-memory.ts'
@@ -46,7 +47,10 @@ export async function gatherPeriodicCorpus(ctx: KnowledgeContext, { scopes }: Kn
   const memories = scopes.longMemory ? await readLongMemories(ctx).catch(() => null) : []
   const project = scopes.projectMemory && ctx.workspacePath ? await readProjectEntries(ctx) : ''
   const agents = scopes.agents ? await readAgentsContext(ctx) : ''
-  const rows = memories?.map(({ id, content }) => `- id=${id} · ${compactPlainText(content, MEMORY_MAX_CHARS)}`)
+  const rows = memories?.map(
+    ({ id, createdAt, content }) =>
+      `- id=${id} · ${planTimeText(new Date(createdAt))} · ${compactPlainText(content, MEMORY_MAX_CHARS)}`,
+  )
   const sections = [
     scopes.recentChat && `【近期对话】\n${chat || '无'}`,
     scopes.longMemory && `【长期记忆（global）】\n${rows ? rows.join('\n') || '无' : '读取失败'}`,
