@@ -125,7 +125,7 @@ test('a token is sent under its header, and is in no message when the server thr
   const sent = ['- -', '- secret-e', '- secret-two', 'Basic secret-three -', 'Bearer secret-one -']
   expect(seen.toSorted(), 'another host gets no key').toEqual(sent)
   expect(JSON.stringify(errors)).toContain('服务转到了另一个地址 http://localhost:')
-  expect(errors[0]?.error).toMatch(/\/mcp 无法连接（.*bad credentials: Bearer \*\*\*/)
+  expect(errors[0]?.error).toMatch(/\/mcp 无法连接（HTTP 500：.*bad credentials: Bearer \*\*\*/)
   const files = readdirSync(mcp.userData).map((name) => readFileSync(join(mcp.userData, name), 'utf8'))
   const shown = mcp.store.listMcpServersForUi().map(({ remoteUrl: _, ...server }) => server)
   expect(JSON.stringify([errors, mcp.logged, shown])).not.toContain('secret-')

@@ -61,6 +61,15 @@ function createRemoteTransport({ remoteUrl, remoteTransport, authHeaderName }: M
     : new StreamableHTTPClientTransport(url, options)
 }
 
+const REFUSALS: Record<number, string> = { 401: '，凭据无效或已过期', 403: '，没有权限' }
+
+/** The library leaves the status out, and many a server says nothing beside it. */
+function nameStatus(failure: unknown): never {
+  if (failure instanceof SdkHttpError && failure.status)
+    failure.message = `HTTP ${failure.status}${REFUSALS[failure.status] ?? ''}：${failure.message}`
+  throw failure
+}
+
 export type Connection = ReturnType<typeof createConnection>
 
 export function createConnection(endpoint: Endpoint, { onClose, onToolsChanged }: ConnectionEvents) {
@@ -97,15 +106,14 @@ export function createConnection(endpoint: Endpoint, { onClose, onToolsChanged }
 
   return {
     async open(): Promise<ServerTool[]> {
-      await client.connect(transport, ownTimeLimit)
-      return listTools()
+      await client.connect(transport, ownTimeLimit).catch(nameStatus)
+      return listTools().catch(nameStatus)
     },
     listTools,
     callTool: (name: string, args: Record<string, unknown>, signal: AbortSignal): Promise<McpAnswer> =>
-      client.request({ method: 'tools/call', params: { name, arguments: args } }, ANYTHING, {
-        ...ownTimeLimit,
-        signal,
-      }),
+      client
+        .request({ method: 'tools/call', params: { name, arguments: args } }, ANYTHING, { ...ownTimeLimit, signal })
+        .catch(nameStatus),
     /** The server has restarted since, or is away. It has not begun with the call, which may be made again. */
     hasForgottenUs: (failure: unknown) =>
       failure instanceof SdkHttpError
