@@ -134,7 +134,10 @@ function joinToWindow({ gateway, agentService, mobileBridge, peer, windowTray, g
   )
   setLateSandboxApprovalHandler((requestId, decision) => gateway.applyLateSandboxApproval(requestId, decision))
   mobileBridge.onPresence = (anyPaired) => windowTray.sendRendererEvent('mobile:paired', anyPaired)
-  peer?.onEvent((event) => windowTray.sendRendererEvent('peer:event', event))
+  peer?.onEvent((event) => {
+    windowTray.sendRendererEvent('peer:event', event)
+    if (event.kind === 'reply-stored') mobileBridge.broadcast({ channel: 'peer', event })
+  })
   agentService.setExecutor((task) =>
     windowTray.sendRendererAgentService('agent-service:submit-task', task, () =>
       agentService.abandonTask(task.requestId),

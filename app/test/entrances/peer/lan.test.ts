@@ -13,11 +13,19 @@ import { normalizeIntroduction } from '../../../src/services/peer/wire.ts'
 import { type ReceivedRequest, type ScriptedAnswer, startModelService } from '../../fixtures/agent/model-service.ts'
 import { startDesktop } from '../../fixtures/desktop/desktop.ts'
 import { createDesktopUser, type DesktopUser } from '../../fixtures/desktop/desktop-program.ts'
+import { startPhone } from '../../fixtures/desktop/phone.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
 import { createLan, type Lan } from '../../fixtures/network/lan.ts'
 import { WAIT_LIMIT_MS } from '../../fixtures/time-limits.ts'
 import { until } from '../../fixtures/waiting.ts'
-import { answered, newChat, questions, send, textOfRequest } from '../../renderer/sessions/session-steps.ts'
+import {
+  answered,
+  newChat,
+  questions,
+  send,
+  textOfRequest,
+  viewedSession,
+} from '../../renderer/sessions/session-steps.ts'
 
 const idOf = (name: string) => `peer_${Buffer.from(name).toString('hex').padEnd(18, '0')}`
 
@@ -207,6 +215,29 @@ test('three agents find each other, talk, lease and meet in a room; one is kille
   await send(app.page, 'say local')
   await answered(app.page, 'ann answers local')
   expect((await questions(app.page)).join()).toContain('bob answers back')
+})
+
+test('a phone shows what another computer answers after the task that had asked it', async () => {
+  const lan = await startLan()
+  const host = await lan.addHost()
+  const app = await startDesktop(echo('ann'), {
+    host,
+    prepare(user) {
+      user.phoneHost = '127.0.0.1'
+      makePeer(user, 'ann', ['dan'])
+    },
+  })
+  const token = readFileSync(join(app.userData, 'mobile-bridge-token.txt'), 'utf8')
+  const phone = await startPhone(`http://127.0.0.1:${await host.bringOut(17331)}/#token=${token}`)
+  await phone.send('say asked')
+  await phone.shows('[data-message-id]', 'ann answers asked')
+  const introduce = () => normalizeIntroduction({ peerId: idOf('dan'), name: 'dan' })
+  const dan = createPeerClient({ introduce, getPort: () => 0, getTimeoutMs: () => WAIT_LIMIT_MS })
+  const toSessionId = await viewedSession(app.page)
+  const ann = { host: '127.0.0.1', port: await host.bringOut(17350) }
+  await dan.send(ann, { type: 'reply', text: 'It is in the cellar', toSessionId })
+  await phone.shows('#voice-toast', '另一台电脑有了回复')
+  await phone.shows('.bubble', 'It is in the cellar')
 })
 
 test('a computer to which the data of another one was copied is a peer of its own', async () => {

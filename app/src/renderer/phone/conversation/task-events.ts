@@ -1,6 +1,7 @@
 // Follows the computer's tasks: by its events, and by asking when some may have been missed.
 import type { AgentServiceEvent } from '../../../entrances/agent-service.ts'
 import type { PhoneEvent, PlanDueEvent, PlanEndEvent, ServiceInfo } from '../../../entrances/mobile/protocol.ts'
+import type { PeerEvent } from '../../../services/peer/events.ts'
 import { sheetFollower } from '../frame/follow-scroll.ts'
 import { notify, showFailure, showToast } from '../frame/toast.ts'
 import { t } from '../language.ts'
@@ -113,6 +114,16 @@ function showPlanDue({ name, prompt, isAwaited }: PlanDueEvent) {
   notify(title, prompt)
 }
 
+/** A turn that still waits for it tells of it itself. */
+function showPeerReply({ sessionId, text }: PeerEvent & { kind: 'reply-stored' }) {
+  if (isRunningIn(sessionId)) return
+  if (sessionId === shownSessionId()) catchUp()
+  else scheduleSessionListRefresh()
+  const title = [titleOfSession(sessionId), t('peer_replied')].filter(Boolean).join('\n')
+  showToast(title)
+  notify(title, text)
+}
+
 export function handleEvent(event: PhoneEvent) {
   if (event.type === 'settings.speech') {
     applySpeechSettings(event)
@@ -120,7 +131,10 @@ export function handleEvent(event: PhoneEvent) {
   }
   if (event.type === 'plan.due') return showPlanDue(event)
   if (event.type === 'plan.ended') return showPlanEnd(event)
-  if (!event.type) return // meant for the window's pages in a browser, which share this socket
+  if (!event.type) {
+    if (event.channel === 'peer' && event.event.kind === 'reply-stored') showPeerReply(event.event)
+    return // the others are meant for the window's pages in a browser, which share this socket
+  }
   noteHeard(event.at)
   const sessionId = event.sessionId ?? shownSessionId()
   if (!event.ofPeer) showSession(shownSessionId() || sessionId)
