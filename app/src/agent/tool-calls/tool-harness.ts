@@ -183,7 +183,7 @@ function stallError(name: string, windowMs: number) {
 // ---- Failures -------------------------------------------------------------------------------------------------------
 
 const TRANSIENT_ERROR_RE =
-  /timeout|ECONNRESET|ETIMEDOUT|ENOTFOUND|socket hang up|display surface not available|not available for capture|^(?:fetch failed|Connection closed)$/i
+  /timeout|ECONNRESET|ETIMEDOUT|ENOTFOUND|socket hang up|display surface not available|not available for capture|^(?:fetch failed|terminated|Connection closed)$/i
 const TRANSIENT_RESULT_RE = /超时|timeout|ECONN|暂时|not ready|display surface|not available for capture/i
 const POLICY_RESULT_RE = /安全策略|BLOCKED|重复|缺少|无效|未知工具|validation|拒绝/i
 
