@@ -119,8 +119,9 @@ export async function completeAgentRunAfterSuccess(turn: SendTurnState, result: 
     const ofGoal = goal && !isLetter && { ...unreached, goesOn: next === 'begins' }
     turn.notifyAgentServiceDone({ status: record.status, ...ofGoal, runId, summary, trace })
   } finally {
-    // What the user has stopped goes on after his next word, not after another machine's.
-    if (!answersLetter(turn)) clearComposerQueuePause(sessionId)
+    // What the user has stopped goes on after his next word here, where he sees the queue. A phone does not show it, and
+    // another machine's word is not his.
+    if (!turn.agentServiceRequestId && !answersLetter(turn)) clearComposerQueuePause(sessionId)
     releaseComposerQueueFlush(sessionId)
   }
 }

@@ -18,7 +18,7 @@ import { addSpeechModels, loudnessOf, spokenAs, startSpeechService } from '../..
 import { WAIT_LIMIT_MS } from '../../fixtures/time-limits.ts'
 import { until } from '../../fixtures/waiting.ts'
 import { workIn } from '../panes/pane-steps.ts'
-import { answered, newChat, reload, send, view, viewedSession } from '../sessions/session-steps.ts'
+import { answered, newChat, questions, reload, send, view, viewedSession } from '../sessions/session-steps.ts'
 
 const never = new Promise(() => {})
 
@@ -310,6 +310,26 @@ test('a phone stops what it shows: a task that goes on at the desk, and not the 
   await shows('#stop:enabled')
   expect(await page.innerText('.msg-answer-pending')).toBe(`Never ends ${ROUNDS + 3}`)
   other.socket.close()
+})
+
+test('what a stop holds back at the desk does not follow on a message from a phone, which does not show it', async () => {
+  const app = await startDesktop([
+    { text: 'Copying', holdEnd: never },
+    { text: 'The disk is full' },
+    { text: 'Not yet' },
+  ])
+  const { page, shows, ...phone } = await startPhone(await pairingAddress(app))
+  await send(app.page, 'Copy the photos')
+  await shows('.msg-answer-pending', 'Copying')
+  await send(app.page, 'Delete the originals')
+  await page.tap('#stop')
+  await shows('#voice-toast', '任务已停止')
+  await phone.send('What went wrong?')
+  await shows('[data-message-id]', 'The disk is full')
+  await phone.send('Is it all there?')
+  await answered(app.page, 'Not yet')
+  expect(await questions(app.page)).toEqual(['Copy the photos', 'What went wrong?', 'Is it all there?'])
+  expect(await app.page.innerText('#composer-queue.is-paused')).toContain('Delete the originals')
 })
 
 test('a phone dictates, reads aloud and lends its camera, and learns no key', async () => {
