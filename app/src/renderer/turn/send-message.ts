@@ -8,6 +8,7 @@ import { showSendNeedsModel } from '../chat/no-model-hint.ts'
 import { renderChatFromMessages } from '../chat/render-chat.ts'
 import type { PendingAttachment } from '../composer/attachments/pending-attachment.ts'
 import { attachmentNeedsVision, resolveComposerModelForSend } from '../composer/model-pick/resolve-model.ts'
+import { pauseComposerQueue } from '../composer/queue/send-queue.ts'
 import { bridge } from '../core/bridge.ts'
 import { reconnectGateway } from '../core/gateway.ts'
 import { sendPeerSessionText } from '../panes/bot/peer-chat.ts'
@@ -26,6 +27,7 @@ import { catchUpWithLedger } from '../sessions/load-session.ts'
 import { getSessionMessageCache } from '../sessions/message-cache.ts'
 import { isSessionSwitchInFlight } from '../sessions/switch-session.ts'
 import { createTaskEndReporter, rejectAgentServiceTask } from './agent-service-tasks.ts'
+import { hasPausedRun } from './continue-state.ts'
 import { AGENT_RUNTIME_UNAVAILABLE, isZolvarCoreReady } from './loop/agent-runtime.ts'
 import { giveUpPausedTurn } from './pauses.ts'
 import { closeTurnOfOtherWindow } from './records/recovery.ts'
@@ -155,6 +157,8 @@ async function openTurn(text: string, sessionId: string, turnId: string, options
     options.onTaken?.()
     return { refusal: SESSION_BUSY }
   }
+  // What waits behind it counts on its end, and whoever writes from a phone does not see that anything waits.
+  if (taskId && hasPausedRun(sessionId)) pauseComposerQueue(sessionId, 'user_stop')
   await giveUpPausedTurn(sessionId)
   if (!(await catchUpWithLedger(sessionId))) {
     options.onDeleted?.()

@@ -332,6 +332,33 @@ test('what a stop holds back at the desk does not follow on a message from a pho
   expect(await app.page.innerText('#composer-queue.is-paused')).toContain('Delete the originals')
 })
 
+test('nor does what waits at the desk behind a turn that has reached its limit', async () => {
+  const queued = Promise.withResolvers()
+  const copyPart = { toolCalls: [{ name: 'fs_write_file', args: { filePath: 'copied', content: 'half' } }] }
+  const limits = JSON.stringify({ default: { agentMaxRounds: 15 } })
+  const app = await startDesktop(
+    [
+      { ...copyPart, holdEnd: queued.promise },
+      ...Array(14).fill(copyPart),
+      { text: 'Half of them' },
+      { text: 'Not yet' },
+    ],
+    { prepare: ({ userData }) => writeFileSync(join(userData, RUNTIME_BY_TIER_FILE), limits) },
+  )
+  const { shows, ...phone } = await startPhone(await pairingAddress(app))
+  await send(app.page, 'Copy the photos')
+  await until(() => app.model.requests.length).toBe(1)
+  await send(app.page, 'Delete the originals')
+  queued.resolve(null)
+  await shows('#voice-toast', '任务还没有做完')
+  await phone.send('How many are there?')
+  await shows('[data-message-id]', 'Half of them')
+  await phone.send('Is it all there?')
+  await answered(app.page, 'Not yet')
+  expect(await questions(app.page)).toEqual(['Copy the photos', 'How many are there?', 'Is it all there?'])
+  expect(await app.page.innerText('#composer-queue.is-paused')).toContain('Delete the originals')
+})
+
 test('a phone dictates, reads aloud and lends its camera, and learns no key', async () => {
   const speech = await startSpeechService()
   const app = await startDesktop(
