@@ -13,7 +13,7 @@ import { isRunning, pidIn } from '../../fixtures/processes.ts'
 import { startRemoteHost } from '../../fixtures/ssh/remote-host.ts'
 import { testSsh } from '../../fixtures/ssh/ssh-server.ts'
 import { until } from '../../fixtures/waiting.ts'
-import { answered, newChat, rowOf, send, textOfRequest, view, viewedSession } from '../sessions/session-steps.ts'
+import { answered, rowOf, send, textOfRequest, view, viewedSession } from '../sessions/session-steps.ts'
 
 /** The runtime is packed and sent here, which takes a busy machine its time. */
 const TAX = 'def tax_rate():\n    return 7\n'
@@ -238,7 +238,6 @@ testSsh('a folder on a server is worked in as one of this machine', async () => 
   const session = await viewedSession(page)
   await rowOf(page, session).getByText('⇄').click()
   await rowOf(page, session).getByText('✓').waitFor()
-  await newChat(page)
   await page.click('#chat-new')
   await page.getByRole('menuitem', { name: '继续上次' }).click()
   await page.getByText('看不到这些改动').waitFor()

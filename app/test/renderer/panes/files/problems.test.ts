@@ -30,7 +30,6 @@ test('an error of the agent is marked, listed, noted and told to the next turn, 
         writeFiles(project, {
           'tsconfig.json': '{}',
           'a.ts': 'export const count = 1\n',
-          'b.py': 'count = 1\n',
           'c.c': '',
           'D.java': 'class {',
         })
