@@ -52,8 +52,11 @@ const hasProgram = async (copy: Copy) => wasStartedIn(copy) || isInUse(copy).cat
 
 const resultsRootOf = (repoPath: string, runId: string) => join(repoPath, WORKTREES_DIR, RESULTS_FOLDER, runId)
 
+const folderOf = (copy: Copy) => join(copy.repo.root, copyFolderOf(copy))
+
 /** Without its link, git would tell of the user's own. */
-async function resultsIn(folder: string): Promise<string[]> {
+async function resultsIn(copy: Copy): Promise<string[]> {
+  const folder = folderOf(copy)
   return existsSync(join(folder, '.git')) ? listResults(repoAt(folder)) : []
 }
 
@@ -63,7 +66,7 @@ const HAS_RESULTS = '副本里有 git 忽略的结果，已保留'
 /** What a removal of the copy alone would lose, though git calls it clean. Empty if nothing. */
 export async function whyNotRemoved(copy: Copy): Promise<string> {
   if (await hasProgram(copy)) return RUNS_PROGRAM
-  const results = await resultsIn(join(copy.repo.root, copyFolderOf(copy)))
+  const results = await resultsIn(copy)
   return results.length
     ? `${HAS_RESULTS}（cleanup_run 会先把它们移到 ${resultsRootOf(copy.repo.root, copy.runId)}）`
     : ''
@@ -71,15 +74,14 @@ export async function whyNotRemoved(copy: Copy): Promise<string> {
 
 /** Out of a copy that will go. Answers where each of them lies now. */
 async function keepResults(copy: Copy): Promise<string[]> {
-  const folder = join(copy.repo.root, copyFolderOf(copy))
   const first = join(resultsRootOf(copy.repo.root, copy.runId), copy.roleId)
   let place = first
   for (let n = 2; existsSync(place); n++) place = `${first}-${n}` // of the same role, before a stop
   const kept: string[] = []
-  for (const path of await resultsIn(folder)) {
+  for (const path of await resultsIn(copy)) {
     const to = resolve(place, path)
     await mkdir(dirname(to), { recursive: true })
-    await rename(resolve(folder, path), to)
+    await rename(resolve(folderOf(copy), path), to)
     kept.push(to)
   }
   return kept
@@ -93,7 +95,7 @@ export async function keepRunResults(repoPath: string, runId: string) {
   const inUse: string[] = []
   for (const roleId of listRoleIds(repoPath, runId)) {
     const copy = { repo: repoAt(repoPath), runId, roleId }
-    if (await hasProgram(copy)) inUse.push(join(repoPath, copyFolderOf(copy)))
+    if (await hasProgram(copy)) inUse.push(folderOf(copy))
     else results.push(...(await keepResults(copy).catch(() => [])))
   }
   return { results, inUse, ...(inUse.length && { laterIn: root }) }
@@ -110,8 +112,7 @@ async function cleanUpRole(copy: Copy, options: CleanupOptions, report: RunClean
   let sha: string | undefined
   try {
     if (archive) sha = (await archiveCopy(copy, snapshotMessage(copy)))?.sha
-    if (mayGoOn && (await resultsIn(join(copy.repo.root, copyFolderOf(copy)))).length)
-      return report.blocked.push({ roleId, error: HAS_RESULTS })
+    if (mayGoOn && (await resultsIn(copy)).length) return report.blocked.push({ roleId, error: HAS_RESULTS })
     await keepResults(copy) // also of a training that has ended since the answer spoke of it
   } catch (error) {
     return report.blocked.push({ roleId, error: `归档失败，已保留: ${messageOf(error)}` })
