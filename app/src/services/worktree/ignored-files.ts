@@ -9,7 +9,7 @@ import type { GitTarget } from '../git/git-target.ts'
 const OUTPUT = 'out'
 /** With the pattern `node_modules/*`, git names each package. */
 const PACKAGES = /(?:^|\/)(?:node_modules|\.?venv|__pycache__)\//
-const CACHE = /cache|^(?:bin|obj|\.(?:gradle|tox|nox|terraform))$|\.(?:egg-info|pyc|o|class|tsbuildinfo)$/i
+const CACHE = /cache|^(?:obj|\.(?:gradle|tox|nox|terraform))$|\.(?:egg-info|pyc|o|class|tsbuildinfo)$/i
 
 /** Relative to the copy. Fails where nobody can tell. */
 export async function listIgnored(copy: GitTarget): Promise<string[]> {
