@@ -69,6 +69,7 @@ function cancelTask({ requestId, sessionId }: AgentServiceTaskCancel) {
   else if (getAgentContinueState(sessionId)?.turn.agentServiceRequestId === requestId) void giveUpPausedTurn(sessionId)
   else {
     const hand = inHand.get(requestId)
+    if (hand?.stop.signal.aborted) return // a second tap on 'stop', and the task's end has been told
     hand?.stop.abort()
     if (!hand?.hasBegun) bridge.agentServiceTaskCompleted?.({ requestId, sessionId, status: 'stopped' })
   }

@@ -425,12 +425,12 @@ test('tasks of the agent service run in the window, each when its session is fre
   await newChat(page)
   await until(() => page.inputValue('#chat-input')).toBe('meant for me')
 
-  // A task that waits for the next pause can be stopped meanwhile.
+  // A task that waits for the next pause can be stopped meanwhile, and ends once however often that is asked.
   await until(() => ends().length).toBe(3)
   ask({ submit: { text: 'delete it all', sessionId } })
   while (ends().length < 4) {
     await page.keyboard.type('x')
-    if (events.at(-1)!.type === 'task.queued') ask({ stop: { sessionId } })
+    if (events.at(-1)!.type === 'task.queued') for (const _tap of '123') ask({ stop: { sessionId } })
   }
   await page.fill('#chat-input', '')
 
