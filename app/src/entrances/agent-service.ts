@@ -27,7 +27,7 @@ import { resolveSpeechApiConfig, resolveTtsApiConfig } from '../foundation/setti
 import { loadModelSettings } from '../foundation/settings/model-settings.ts'
 import type { LocalGateway } from '../gateway/local-gateway.ts'
 import { bindSessionWorkspace } from '../gateway/session-workspace-bind.ts'
-import type { AskingPeer } from '../services/peer/letters.ts'
+import { type AskingPeer, peerWordsIn } from '../services/peer/letters.ts'
 
 const PREVIEW_MAX_CHARS = 120
 const REMEMBERED_SUBMISSIONS = 200
@@ -141,6 +141,9 @@ export class AgentService extends EventEmitter<{ event: [AgentServiceEvent] }> {
   #executor: ((task: AgentServiceTask) => void) | null = null
   #canceller: ((cancel: AgentServiceTaskCancel) => void) | null = null
 
+  /** Empty unless what the user writes in that session at his desk goes to another machine. */
+  peerNameIn: (sessionId: string) => string = () => ''
+
   constructor({ gateway, userDataPath }: AgentServiceDeps) {
     super()
     this.#gateway = gateway
@@ -193,7 +196,10 @@ export class AgentService extends EventEmitter<{ event: [AgentServiceEvent] }> {
     this.#active.set(requestId, request)
     this.#emitEvent('task.queued', task, { preview })
     request.place = claimSessionTurn(sessionId, {
-      asker: task.source === 'peer' ? { kind: 'peer', name: peer?.name, sender: peer?.id } : { kind: 'phone' },
+      asker:
+        task.source === 'peer'
+          ? { kind: 'peer', name: peer?.name, sender: peer?.id }
+          : { kind: 'phone', name: this.peerNameIn(sessionId) },
       group: requestId,
       start() {
         request.isHandedOver = true
@@ -384,8 +390,10 @@ export class AgentService extends EventEmitter<{ event: [AgentServiceEvent] }> {
   async #isCutOff(sessionId: string, state: RunState | null) {
     if (!isSessionIdle(sessionId)) return false
     const [last] = await this.#gateway.invokeRpc('memory.messages_recent', { sessionId, limit: 1 })
+    // What was written to another machine, or came from it, is no task of this one.
+    const isQuestion = last?.role === 'user' && !this.peerNameIn(sessionId) && peerWordsIn(last.content) === null
     // The turn of a goal has no question, and follows an answer.
-    const isOpen = last?.role === 'user' || (state?.status === 'running' && state.updatedAt > (last?.createdAt ?? 0))
+    const isOpen = isQuestion || (state?.status === 'running' && state.updatedAt > (last?.createdAt ?? 0))
     return isOpen && isSessionIdle(sessionId) // a turn may have begun meanwhile
   }
 

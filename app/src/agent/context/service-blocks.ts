@@ -105,7 +105,10 @@ export function fetchSessionGoalBlock(
 
 // ---- Chats -------------------------------------------------------------------------------------------------------
 
-/** Who speaks and who reads along in a chat's conversation: the model would take anybody for the user, and promise files. */
+/**
+ * Who speaks and who reads along in a chat's conversation: the model would take anybody for the user, and promise files. In
+ * one with another machine it would take up here what that one was told.
+ */
 export function fetchChatBlock({ sessionId }: SystemPromptPrepSnapshot, invokeRpc: InvokeRpc): Promise<string> {
   return blockOrNothing(async () => {
     if (!sessionId) return ''
@@ -119,6 +122,12 @@ export function fetchChatBlock({ sessionId }: SystemPromptPrepSnapshot, invokeRp
         '聊天里发来的文件和图片在这台电脑上只是暂存，几天后会删除：对方要保存、归档或以后还要用的，复制到工作目录，并说明存在哪里。',
       ].join('\n')
     }
+    if (kind === 'phone' && name)
+      return [
+        '【另一台电脑】',
+        `这个对话绑定了另一台电脑「${name}」：用户在电脑上写在这里的话直接发给它，不经过你。上文里你没有答复过的要求是对它说的，不要在这台电脑上做。`,
+        '本轮的话是用户在手机上写的，只到了你这里，那台电脑收不到。从上文看是接着对它说的，就用 peer_send 转给它；分不清是给谁的、又要改动或删除东西时，先在答复里问用户。',
+      ].join('\n')
     const session = await invokeRpc('memory.session_get', { sessionId })
     if (session?.triggerKind !== 'channel') return ''
     return [

@@ -29,6 +29,7 @@ export function bootPeerRuntime(
     })
     if (unattended) logTrustPosture(coordinator, log)
     toolServices.peerCoordinator = coordinator
+    agentService.peerNameIn = coordinator.peerNameIn
     void start(coordinator, log)
     return coordinator
   } catch (error) {

@@ -96,6 +96,12 @@ export function createPeerCoordinator(deps: PeerCoordinatorDeps) {
     })
   }
 
+  /** Empty for a session that is bound to none. */
+  function peerNameIn(sessionId: string) {
+    const bound = store.peerForSession(sessionId)
+    return [...peers(), ...store.trustEntries()].find(({ peerId }) => peerId === bound)?.name || bound
+  }
+
   function status(): PeerStatus {
     const { peerId, name, role } = store.identity()
     return {
@@ -204,6 +210,7 @@ export function createPeerCoordinator(deps: PeerCoordinatorDeps) {
     stop,
     status,
     peers,
+    peerNameIn,
     refresh: () => discovery?.poke(),
     onEvent: (listener: (event: PeerEvent) => void) => void listeners.add(listener),
     settings: store.settings,

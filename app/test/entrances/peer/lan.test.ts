@@ -238,6 +238,21 @@ test('a phone shows what another computer answers after the task that had asked 
   await dan.send(ann, { type: 'reply', text: 'It is in the cellar', toSessionId })
   await phone.shows('#voice-toast', '另一台电脑有了回复')
   await phone.shows('.bubble', 'It is in the cellar')
+
+  // What another machine has said or been told is nothing that this one has left undone, or is to do.
+  async function showsNoOpenTask(text: string) {
+    await until(() => phone.heard.join()).toMatch(new RegExp(`"content":"[^"]*${text}.*"type":"result"`, 's'))
+    expect(await phone.page.innerText('#messages')).not.toContain('任务还没有做完')
+  }
+  await showsNoOpenTask('cellar')
+  await app.page.evaluate(([session, peer]) => zolvia.peerLinkSession(session!, peer!), [toSessionId, idOf('dan')])
+  await send(app.page, 'say deleted')
+  await until(() => app.page.innerText('#peer-session-row')).toContain('未送达')
+  await phone.page.evaluate('dispatchEvent(new Event("focus"))')
+  await showsNoOpenTask('say deleted')
+  await phone.send('say continued')
+  await phone.shows('[data-message-id]', 'ann answers continued')
+  expect(textOfRequest(app.model.requests.at(-1)!)).toContain(`这个对话绑定了另一台电脑「${idOf('dan')}」`)
 })
 
 test('a computer to which the data of another one was copied is a peer of its own', async () => {
