@@ -10,7 +10,7 @@ import { fsEditArgsPresent, normalizeAgentToolName, type ToolArgs } from '../cat
 import { BROWSER_ROWS } from './browser-calls.ts'
 import { type Delegation, firstFilled, pick, type Row } from './delegation.ts'
 import type { ToolCallContext } from './tool-call.ts'
-import { createCallPaths, deny, findMainWorkspaceIn } from './worker-write-scope.ts'
+import { changesStash, createCallPaths, deny, findMainWorkspaceIn } from './worker-write-scope.ts'
 
 const fail = (error: string): Delegation => ({ answer: { error } })
 
@@ -109,6 +109,9 @@ const queryLanguageServer: Row = ({ args, paths }) => {
   }
 }
 
+const STASH_IS_SHARED =
+  '命令没有执行：git stash 是整个仓库共用的，会和用户、别的执行器存在里面的改动混在一起。要暂时回到改动之前，在副本的顶层目录用 `git diff --binary HEAD > my.patch && git apply -R my.patch`，之后用 `git apply my.patch && rm my.patch` 恢复。'
+
 const runCommand: Row = ({ args, ctx, paths }) => {
   const { scope } = paths
   const local = localFlag(args)
@@ -122,6 +125,7 @@ const runCommand: Row = ({ args, ctx, paths }) => {
         `命令里写了主工作区路径（${match}），本轮是 worktree 里的执行器，不能直接改主工作区。本轮的改动要落在副本里 —— 用相对路径（cwd 已在副本），或用 fs_edit / fs_write_file 写同一文件（这两个会自动映射到副本）。`,
       ),
     }
+  if (scope && changesStash(args.command, cwd.path || scope.root)) return { answer: deny(STASH_IS_SHARED) }
   return {
     method: 'host.exec',
     params: {

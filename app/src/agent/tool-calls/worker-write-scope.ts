@@ -209,6 +209,13 @@ export function findMainWorkspaceIn(command: unknown, cwd: string, scope: Worker
   return ''
 }
 
+const STASHING_RE = /^(?:\S*[\\/])?git(?:\.exe)?(?: -[Cc] \S+| -[^Cc]\S*)* stash(?! (?:list|show|apply)\b)/i
+
+/** The user's checkout and all copies have one stash: `pop` takes out what came last, whoever has put it there. */
+export function changesStash(command: unknown, cwd: string): boolean {
+  return effectsIn({ cwd }, textOf(command)).commands.some((words) => STASHING_RE.test(words.join(' ')))
+}
+
 // ---- The paths of one call -------------------------------------------------------------------------------------------
 
 /** The first of them that holds a path says where the call works. Calls that name a root must declare the same one. */

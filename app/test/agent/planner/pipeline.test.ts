@@ -94,6 +94,8 @@ test('workers run side by side in their copies, and one that is rejected starts 
 
 test('a worker searches its copy, and finds no way to the main checkout', async () => {
   const repo = gitRepo({ 'src/code.txt': 'committed\n', '.gitignore': '.zolvar/\n' })
+  repo.write('src/code.txt', 'half an idea\n')
+  repo.git('stash')
   repo.write('src/mine.txt', 'needle of the user\n')
   const script = plannerModel({
     tasks: { write: 'A', search: 'A', escape: 'B' },
@@ -113,6 +115,7 @@ test('a worker searches its copy, and finds no way to the main checkout', async 
         'cd ../../../.. && rm src/mine.txt',
         `touch ${repo.root}/b.txt`,
         'echo x > ../A/c.txt',
+        'git stash; make test; git stash pop', // it has only new files, which a stash leaves out
       ]
       return acting(turn, ...commands.map((command) => ({ name: 'host_exec', args: { command } })), {
         name: 'worktree',
@@ -133,9 +136,10 @@ test('a worker searches its copy, and finds no way to the main checkout', async 
     expect(result).not.toContain('mine.txt')
   }
   expect(toolResults(askedAs(host.model, '执行器 B').at(-1))).toEqual(
-    Array(5).fill(expect.stringContaining('WORKER_SCOPE_DENIED')),
+    Array(6).fill(expect.stringContaining('WORKER_SCOPE_DENIED')),
   )
   expect(repo.git('status', '--porcelain')).toBe('?? src/mine.txt')
+  expect(repo.git('stash', 'show', '--name-only')).toBe('src/code.txt')
 })
 
 test('a worker is told which of its files the user will not get', async () => {
