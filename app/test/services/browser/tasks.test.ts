@@ -313,6 +313,22 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     )
   },
 
+  async 'a message that the page shows for a moment only'({ open, call }) {
+    await open('/form')
+    const show = (text: string) =>
+      call('evaluate', { script: `document.body.insertAdjacentHTML('beforeend', '<p role="alert">${text}</p>')` })
+    const hide = () => call('evaluate', { script: `document.querySelector('[role=alert]').remove()` })
+    await show('Seen by the agent')
+    await call('snapshot')
+    await hide()
+    await show('Not saved')
+    await call('evaluate', { script: 'await new Promise((resolve) => setTimeout(resolve, 500))' })
+    await hide()
+    const notes: unknown[] = []
+    await until(async () => notes.push((await call('snapshot')).note) && notes.join()).toContain('「Not saved」')
+    expect(notes.join()).not.toContain('Seen')
+  },
+
   async 'a form that the server is slow to answer is sent once'({ open, call, attempt }, { site }) {
     await open('/form')
     await call('evaluate', { script: `Object.assign(document.forms[0], { method: 'post', action: '/pay' })` })

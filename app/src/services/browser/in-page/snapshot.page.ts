@@ -288,6 +288,7 @@ export function snapshot(plan: SnapshotPlan): BrowserSnapshot {
   const preview = previewOf(text, textRest, plan.ownDocumentOnly ? [] : textsOfFrames())
   restamp(refs, plan.snapshotId)
   window.__zolvarAlike = alike
+  window.__zolvarSeen?.()
   return {
     url: location.href,
     title: ofDocument(document, 'title'),

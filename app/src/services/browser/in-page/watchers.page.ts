@@ -5,6 +5,13 @@ import { ofElement } from './dom.page.ts'
 import { attributeOf, isPassword, propertyOf, textIn } from './elements.page.ts'
 import type { PageScripts } from './scripts.ts'
 
+declare global {
+  interface Window {
+    /** Called when the agent gets the page's text. */
+    __zolvarSeen?(): void
+  }
+}
+
 const HOOK_FLAG = '__zolvarConsoleHookInstalled'
 const RECORDER_FLAG = '__zolvarTimelineInstalled'
 const PAGE_EVENT_TYPES = ['click', 'dblclick', 'contextmenu', 'input', 'change', 'keydown', 'submit', 'focus']
@@ -111,10 +118,71 @@ function recordAlteredFields() {
   for (const type of ['change', 'blur']) listen(document, type, begin)
 }
 
+const MESSAGE_SEL = '[role=alert], [role=status], [aria-live]:not([aria-live=off])'
+/** A list of results may be announced too. */
+const MESSAGE_LENGTH = 400
+const LOOK_EVERY_MS = 250
+const LONGEST_LOOK_MS = 30_000
+
+/** What is written there for screen readers alone has a box of one pixel. */
+function isReadable(element: Element): boolean {
+  const { width, height } = element.getBoundingClientRect()
+  return width > 1 && height > 1 && element.checkVisibility({ opacityProperty: true, visibilityProperty: true })
+}
+
+function messageIn(region: Element): string {
+  if (region.textContent.length > MESSAGE_LENGTH) return ''
+  const nodes = document.createTreeWalker(region, NodeFilter.SHOW_TEXT)
+  const texts: string[] = []
+  while (nodes.nextNode()) {
+    const { textContent, parentElement } = nodes.currentNode
+    if (textContent?.trim() && parentElement && isReadable(parentElement)) texts.push(textContent)
+  }
+  const text = oneLine(texts.join(' '))
+  return /(…|\.\.\.)$/.test(text) ? '' : text // "Saving…" tells no outcome
+}
+
+/** "Not saved" stands there for a few seconds, and the form as if it had been: by the agent's next look nothing tells. */
+function recordPassingMessages() {
+  const shown = new Map<Element, { text: string; isSeen: boolean }>()
+  let watchedUntil = 0
+  let timer: ReturnType<typeof setInterval> | undefined
+
+  function look() {
+    const regions = [...document.querySelectorAll(MESSAGE_SEL)].filter((region) => !region.querySelector(MESSAGE_SEL))
+    const texts = new Map(regions.map((region) => [region, messageIn(region)]))
+    for (const [region, { text, isSeen }] of shown) {
+      if (texts.get(region)) continue
+      shown.delete(region)
+      if (!isSeen) send('passed', { target: describe(region), value: text })
+    }
+    for (const [region, text] of texts)
+      if (text && !shown.get(region)?.text.includes(text)) shown.set(region, { text, isSeen: false })
+  }
+  function watch() {
+    look()
+    if (performance.now() < watchedUntil) return
+    clearInterval(timer)
+    timer = undefined
+    shown.clear()
+  }
+  function begin() {
+    watchedUntil = performance.now() + LONGEST_LOOK_MS
+    timer ??= setInterval(watch, LOOK_EVERY_MS)
+  }
+  begin()
+  for (const type of ['click', 'keydown', 'change']) listen(document, type, begin)
+  window.__zolvarSeen = () => {
+    look()
+    for (const message of shown.values()) message.isSeen = true
+  }
+}
+
 export const timelineRecorder: PageScripts['timelineRecorder'] = () =>
   installOnce(RECORDER_FLAG, () => {
     recordRefusedFields()
     recordAlteredFields()
+    recordPassingMessages()
     for (const type of PAGE_EVENT_TYPES) listen(document, type, recordElementEvent)
     for (const reason of ['popstate', 'hashchange'])
       listen(window, reason, () => send('navigate', { reason, url: location.href }))

@@ -40,6 +40,8 @@ export function createPageNews() {
         add(
           `页面清空了输入框「${textOf(value).slice(0, FIELD_CHARS)}」：可能已经提交出去，也可能是页面不接受它；先看页面上的结果，不要直接重填重发`,
         )
+      if (channel === TIMELINE_CHANNEL && type === 'passed')
+        add(`此前的一步之后，页面短暂显示过一条提示，现在已经消失：「${textOf(value).slice(0, FIELD_CHARS)}」`)
     },
     /** `type` as the browser names it: a form's own request is waited for, and a beacon is none of the user's business. */
     sends(key: unknown, { type, method, url }: { type: string; method: string; url: string }) {
