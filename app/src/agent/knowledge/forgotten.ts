@@ -2,6 +2,7 @@
 import { listOf, textOf } from '../../foundation/base/unknown-value.ts'
 import type { InvokeRpc } from '../../gateway/methods.ts'
 import { keywordScore, tokenize } from '../../services/index/vector-index.ts'
+import { hasLostEntries, readWholeProjectMemory } from './project-memory.ts'
 
 /** How alike the words of two sentences are that say the same. */
 const SAME_FACT_MIN = 0.8
@@ -34,14 +35,17 @@ export function withoutFacts<Memory extends { content?: unknown }>(memories: Mem
 const forgottenTexts = async (invokeRpc: InvokeRpc) => listOf(await invokeRpc('memory.long_forgotten', {})).map(textOf)
 
 /**
- * Tells later whether the user has had anything forgotten since this call. What was read before may still say it, and in
- * other words it would not be recognised.
+ * Tells later whether the user has had anything forgotten since this call, or put right in the project's memory. What was
+ * read before may still say it, and in other words it would not be recognised.
  */
-export function watchForgotten(invokeRpc: InvokeRpc): () => Promise<boolean> {
-  const before = forgottenTexts(invokeRpc).catch(() => [])
+export function watchForgotten(invokeRpc: InvokeRpc, workspacePath: string): () => Promise<boolean> {
+  const projectMemory = async () => (workspacePath ? readWholeProjectMemory(invokeRpc, workspacePath) : '')
+  const before = Promise.all([forgottenTexts(invokeRpc).catch(() => []), projectMemory().catch(() => '')])
   return async () => {
-    const known = new Set(await before)
-    return (await forgottenTexts(invokeRpc)).some((text) => !known.has(text))
+    const [texts, memory] = await before
+    const known = new Set(texts)
+    if ((await forgottenTexts(invokeRpc)).some((text) => !known.has(text))) return true
+    return hasLostEntries(memory, await projectMemory().catch(() => memory))
   }
 }
 

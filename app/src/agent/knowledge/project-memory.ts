@@ -23,9 +23,14 @@ const HEADER = `# 项目记忆
  * host has one, holds at most what was committed when it was made.
  */
 export const readProjectMemory = (invokeRpc: InvokeRpc, workspacePath: string) =>
-  workspaceFiles(invokeRpc, { runWorkspaceRoot: projectWorkspacePath(workspacePath) }).readStart(
-    PROJECT_MEMORY_REL_PATH,
-  )
+  projectFiles(invokeRpc, workspacePath).readStart(PROJECT_MEMORY_REL_PATH)
+
+/** Fails where the other gives ''. */
+export const readWholeProjectMemory = (invokeRpc: InvokeRpc, workspacePath: string) =>
+  projectFiles(invokeRpc, workspacePath).readWhole(PROJECT_MEMORY_REL_PATH)
+
+const projectFiles = (invokeRpc: InvokeRpc, workspacePath: string) =>
+  workspaceFiles(invokeRpc, { runWorkspaceRoot: projectWorkspacePath(workspacePath) })
 
 const asEntry = (text: string) => oneLine(text).slice(0, ENTRY_MAX_CHARS).toWellFormed()
 
@@ -33,6 +38,13 @@ const asEntry = (text: string) => oneLine(text).slice(0, ENTRY_MAX_CHARS).toWell
 const entryOf = (line: string) => (line.trim().startsWith('- ') ? asEntry(line.trim().slice(2)) : '')
 
 export const parseProjectMemoryEntries = (text: string) => linesOf(text).map(entryOf).filter(Boolean)
+
+/** Whether somebody has taken out or changed any. The oldest ones leave a full file by themselves. */
+export function hasLostEntries(before: string, now: string): boolean {
+  const [known, left] = [parseProjectMemoryEntries(before), parseProjectMemoryEntries(now)]
+  const mayBeOverflow = left.length >= FILE_MAX_ENTRIES && !left.includes(known.at(-1)!)
+  return !mayBeOverflow && known.some((entry) => !left.includes(entry))
+}
 
 /** Entries with one key are the same. Finding those that are only alike is the model's work. */
 const entryKey = (entry: string) => entry.toLowerCase().replace(/[。．.；;，,！!？?、~～"'“”‘’()（）[\]【】:：]/g, '')

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { withoutForgotten } from '../../../src/agent/knowledge/forgotten.ts'
+import { hasLostEntries, mergeProjectMemoryEntries } from '../../../src/agent/knowledge/project-memory.ts'
 import type { InvokeRpc } from '../../../src/gateway/methods.ts'
 
 test.for([
@@ -19,3 +20,10 @@ test.for([
     expect(await withoutForgotten(invokeRpc, facts)).toEqual([{ content: corrected }])
   },
 )
+
+test('nobody has taken out what a full project memory has no more room for', () => {
+  const full = Array.from({ length: 200 }, (_, at) => `- entry ${at}\n`).join('')
+  const { text } = mergeProjectMemoryEntries(full, ['new'])
+  expect(hasLostEntries(full, text)).toBe(false)
+  expect(hasLostEntries(full, full.replace('entry 7\n', 'entry 7a\n'))).toBe(true)
+})

@@ -141,12 +141,13 @@ test('nothing is learned from a question that was taken back, before, while or a
   expect(await gateway.invokeRpc('memory.long_recent', {})).toEqual([])
 })
 
-test('what is forgotten while a run waits, or while the model merges it with others, does not come back', async () => {
-  const thinking = Promise.withResolvers<void>()
+test('what is forgotten or put right while a run waits, or while the model thinks about it, does not come back', async () => {
+  const [thinking, thinkingAgain] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
   const known = ['the deploy host is alpha', 'the editor is vim']
   const merged = json({ memories: [{ content: known.join(', and ') }], archive_memory_ids: [1, 2, 3] })
-  const { gateway, maintainer, agent, finish, runAfter, asked } = await startUpkeep([
+  const { gateway, maintainer, agent, finish, runAfter, asked, file } = await startUpkeep([
     { ...merged, holdStart: thinking.promise },
+    { ...json({ memories: [{ content: 'it is on port 80', scope: 'project' }] }), holdStart: thinkingAgain.promise },
   ])
   const forget = (memoryId: number) => gateway.invokeRpc('memory.long_status_set', { memoryId, status: 'forgotten' })
   const left = async () => (await gateway.invokeRpc('memory.long_recent', {})).map(({ content }) => content)
@@ -164,6 +165,15 @@ test('what is forgotten while a run waits, or while the model merges it with oth
   thinking.resolve()
   expect(await run).toMatchObject({ ok: true, memorySaved: 0, archived: 0 })
   expect(await left()).toEqual(['the editor is vim'])
+
+  mkdirSync(file(''))
+  writeFileSync(file('memory.md'), '- port: 80\n')
+  finish({}, 'open the site')
+  const next = runAfter(60_000)
+  while (asked().length < 2) await realSleep(5)
+  writeFileSync(file('memory.md'), '- port: 81\n')
+  thinkingAgain.resolve()
+  expect(await next).toMatchObject({ ok: true, memorySaved: 0 })
 })
 
 test('what is taken back goes from the text that it was merged into, and the others stay', async () => {

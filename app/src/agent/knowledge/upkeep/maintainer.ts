@@ -127,7 +127,7 @@ export function createKnowledgeMaintainer(deps: KnowledgeMaintainerDeps) {
       runId,
       signals,
       questionId,
-      hasForgottenSince: watchForgotten(deps.gateway.invokeRpc),
+      hasForgottenSince: watchForgotten(deps.gateway.invokeRpc, workspacePath),
       sessionId,
       workspacePath,
       model,

@@ -52,7 +52,7 @@ export async function findQuestion({ gateway }: Pick<KnowledgeContext, 'gateway'
 
 /**
  * The user may have pasted what nobody should know, and has taken it back or deleted the whole conversation; or has had
- * a memory forgotten that this run still went by.
+ * a memory forgotten, or put right, that this run still went by.
  */
 async function isTakenBack({ gateway, sessionId }: KnowledgeContext, facts: KnowledgeRunFacts) {
   const { questionId, hasForgottenSince } = facts
@@ -98,7 +98,7 @@ export async function runPeriodicMaintenance(
   known: { corpus: string },
 ): Promise<KnowledgeRunResult> {
   const { gateway, limits } = ctx
-  const hasForgottenSince = watchForgotten(gateway.invokeRpc)
+  const hasForgottenSince = watchForgotten(gateway.invokeRpc, ctx.workspacePath)
   await materializeProjectMemoryFile(ctx).catch(() => {}) // the next run tries again
   const corpus = await gatherPeriodicCorpus(ctx, settings)
   if (corpus.isEmpty || corpus.userContent === known.corpus) return NOTHING_TO_LEARN
