@@ -55,7 +55,7 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     const formatted = { matched: false, value: '4242 4242' }
     expect(await call('type', { selector: '[name=card]', text: '42424242' })).toMatchObject(formatted)
     expect(await call('fill', { selector: '[name=zip]', text: '123456' })).toMatchObject({ value: '12345' })
-    for (const name of ['price', 'code', 'gift', 'phone'])
+    for (const name of ['price', 'code', 'gift', 'phone', 'fax', 'site'])
       expect(await attempt('fill', { selector: `[name=${name}]`, text: 'new' }), name).toMatchObject({ ok: false })
     expect(await attempt('type', { selector: '#buy', text: 'new' })).toMatchObject({ ok: false })
     expect(await attempt('select_option', { selector: 'select', value: 'air', timeoutMs: 500 })).toMatchObject({
@@ -92,6 +92,8 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
       gift: 'on',
       news: 'on',
       terms: 'on',
+      fax: '',
+      site: '',
     })
   },
 

@@ -1,6 +1,6 @@
 // Reads and writes form fields from inside the page, with the events that a user's action would send.
 import { matches, ofDocument } from './dom.page.ts'
-import { contains, isLaidOut, optionLabelOf, propertyOf, roundBox, selectorHint } from './elements.page.ts'
+import { contains, isEmptyBox, isLaidOut, optionLabelOf, propertyOf, roundBox, selectorHint } from './elements.page.ts'
 import { hasTag } from './frames.page.ts'
 import { scrollToCentre } from './pointer.page.ts'
 import type { Attempt, Field } from './reports.ts'
@@ -21,6 +21,8 @@ const TOOLS_OF_INPUTS = new Map([
 const NOT_A_FIELD = '目标不可输入文本，请改用其中的 input、textarea 或可编辑区域'
 const NOT_SHOWN =
   '目标没有显示在页面上（页面常为手机另备一份同名表单，或它在未打开的对话框、折叠区里），写进去不会生效：用 browser_snapshot 找到显示出来的那个'
+const TRAP =
+  '用户看不到这个输入框：多半是识别机器人的陷阱，填了它，整份表单会被当作垃圾信息丢弃，页面却照样显示已收到。留空；同名的输入框若显示在页面上，填那一个'
 const NOT_TAKEN = '控件不接受这个值：数字不带分隔符，日期用 YYYY-MM-DD，时间用 HH:MM，颜色用 #RRGGBB'
 const NO_DROP_ZONE =
   '目标没有接受文件：它既不是文件控件，也不是拖放区；会弹出文件选择框的按钮，请改用页面里的 input[type=file]（可能是隐藏的）'
@@ -54,6 +56,18 @@ function setNativeValue(field: TextField & { _valueTracker?: { setValue?(value: 
   Reflect.set(prototype, 'value', value, field)
 }
 
+/** That its form sends, though it has no size or lies where no scrolling leads. An editor's own has no name. */
+function isTrap(field: TextField): boolean {
+  function isInView() {
+    const box = field.getBoundingClientRect()
+    const { innerWidth, innerHeight } = field.ownerDocument.defaultView ?? window
+    return !isEmptyBox(box) && box.right > 0 && box.bottom > 0 && box.left < innerWidth && box.top < innerHeight
+  }
+  if (!field.name || !field.form || isInView()) return false
+  scrollToCentre(field)
+  return !isInView()
+}
+
 /**
  * Why it takes no text from a user. A script could write all the same, and the page would send what nobody can have
  * entered, or nothing; and to click there first might press a button.
@@ -67,6 +81,7 @@ function refusalToText(element: Element): string | undefined {
   if (!isTextField(element)) return undefined
   if (isDisabled(element)) return '目标已禁用，现在不能输入'
   if (!isLaidOut(element)) return NOT_SHOWN
+  if (isTrap(element)) return TRAP
   return element.readOnly ? '目标是只读控件，不能直接输入；若点击它会打开选择器，请用 browser_click 选择' : undefined
 }
 
