@@ -135,11 +135,11 @@ export function createMemoryHandlers({ gateway, userDataPath }: { gateway: Gatew
     }
   }
 
-  /** A project without the file has no memory of its own. */
-  async function projectEntries(query: string, root: string): Promise<string[]> {
+  /** With their places in the file. A project without it has no memory of its own. */
+  async function projectEntries(query: string, root: string) {
     try {
-      const text = await readProjectMemory(gateway.invokeRpc, root)
-      return entriesAbout(query, parseProjectMemoryEntries(text))
+      const entries = parseProjectMemoryEntries(await readProjectMemory(gateway.invokeRpc, root))
+      return entriesAbout(query, entries).map((content) => ({ content, position: entries.indexOf(content) + 1 }))
     } catch {
       return []
     }
@@ -157,11 +157,14 @@ export function createMemoryHandlers({ gateway, userDataPath }: { gateway: Gatew
       args.scope !== 'project' ? gateway.invokeRpc('memory.long_recall', { query, scope: 'global', limit }) : null,
     ])
     const longRows = (recalled?.results ?? []).filter(({ id }) => typeof id === 'number')
-    const ofProject = firstOfEach(entries, (entry) => entry.slice(0, SAME_ENTRY_CHARS)).map((entry) => ({
-      scope: 'project',
-      source,
-      content: entry.slice(0, CONTENT_MAX_CHARS),
-    }))
+    const ofProject = firstOfEach(entries, ({ content }) => content.slice(0, SAME_ENTRY_CHARS)).map(
+      ({ content, position }) => ({
+        scope: 'project',
+        source,
+        position,
+        content: content.slice(0, CONTENT_MAX_CHARS),
+      }),
+    )
     const ofUser = firstOfEach(longRows, ({ id }) => id)
       .sort((a, b) => (b.score ?? 0) - (a.score ?? 0))
       .map(({ id, kind, importance, score, createdAt, content }) => ({
@@ -183,6 +186,7 @@ export function createMemoryHandlers({ gateway, userDataPath }: { gateway: Gatew
       results,
       note:
         `source=${source} 的条目没有 id：它们就是文件里的一行，改/删请直接编辑文件；` +
+        '新的在前，互相矛盾时以 position 小的为准；' +
         '其余带 id 的条目可在用户说记错时交给 memory_forget 归档',
     }
   }

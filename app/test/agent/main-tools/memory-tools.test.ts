@@ -13,7 +13,7 @@ import { writeFiles } from '../../fixtures/files/write-files.ts'
 interface Recalled {
   total: number
   note: string
-  results: { kind?: string; id?: number; snippet?: string; content: string }[]
+  results: { kind?: string; id?: number; position?: number; snippet?: string; content: string }[]
 }
 
 test('earlier conversations and memories are found, each in its own place, and wrong ones archived', async () => {
@@ -55,6 +55,8 @@ test('earlier conversations and memories are found, each in its own place, and w
   await invokeRpc('memory.long_add', { content: 'lantern first', scope: 'global' })
   const memories = await recall('memory_recall', query, { worktreePath: here })
   expect(memories.results.map(({ content }) => content)).toEqual(['Lantern first', `${long} 1`, 'lantern first'])
+  const positions = memories.results.map(({ position }) => position)
+  expect(positions, 'the newer one comes first in the file').toEqual([1, 3, undefined])
   expect(await recall('memory_recall', { query: '锁', scope: 'project' }, { workspacePath: here })).toMatchObject({
     total: 3,
   })

@@ -54,7 +54,7 @@ export async function gatherPeriodicCorpus(ctx: KnowledgeContext, { scopes }: Kn
   const sections = [
     scopes.recentChat && `【近期对话】\n${chat || '无'}`,
     scopes.longMemory && `【长期记忆（global）】\n${rows ? rows.join('\n') || '无' : '读取失败'}`,
-    project && `【项目记忆（${PROJECT_MEMORY_REL_PATH}）】\n${project}`,
+    project && `【项目记忆（${PROJECT_MEMORY_REL_PATH}，新的在前）】\n${project}`,
     agents && `【当前 AGENTS.md】\n${agents}`,
   ]
   return {
