@@ -1,10 +1,9 @@
 // What the model gets of a result with a picture or page text: the facts about the picture, never its pixels. Pictures reach
 // the model on a road of their own.
 import { isGiven, isRecord } from '../../foundation/base/unknown-value.ts'
+import { WHOLE_PREVIEW_LENGTH } from '../../services/browser/in-page/text-preview.ts'
 
 type ToolResult = Readonly<Record<string, unknown>>
-
-const PAGE_TEXT_MAX = 6000
 
 const isNonEmptyList = (value: unknown) => Array.isArray(value) && value.length > 0
 
@@ -88,6 +87,6 @@ function withoutPixels(result: ToolResult, { fields, note }: ImageTool): ToolRes
 
 function withShortPageText(result: ToolResult): ToolResult {
   const { textPreview } = result
-  if (typeof textPreview !== 'string' || textPreview.length <= PAGE_TEXT_MAX) return { ...result }
-  return { ...result, textPreview: `${textPreview.slice(0, PAGE_TEXT_MAX)}…` }
+  if (typeof textPreview !== 'string' || textPreview.length <= WHOLE_PREVIEW_LENGTH) return { ...result }
+  return { ...result, textPreview: `${textPreview.slice(0, WHOLE_PREVIEW_LENGTH)}…` }
 }

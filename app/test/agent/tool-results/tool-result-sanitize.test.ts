@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { sanitizeToolResultForApi } from '../../../src/agent/tool-results/tool-result-sanitize.ts'
+import { previewOf } from '../../../src/services/browser/in-page/text-preview.ts'
 
 const base64 = 'iVBORw0KGgo='
 const omitted = { base64Omitted: true, base64Length: base64.length }
@@ -48,7 +49,7 @@ test.each<[tool: string, result: unknown, sanitized: unknown]>([
     { path: 'a.png', warning: 'blank', extra: 1, base64 },
     { path: 'a.png', warning: 'blank', ...omitted, note: 'Screenshot captured; PNG kept out of this tool payload' },
   ],
-  ['browser_snapshot', { textPreview: longText }, { textPreview: `${longText.slice(0, 6000)}…` }],
+  ['browser_snapshot', { textPreview: longText }, { textPreview: `${longText.slice(0, 8000)}…` }],
   ['browser_snapshot', { textPreview: longText, outputFile: 'f' }, { textPreview: longText, outputFile: 'f' }],
   [
     'browser_observe',
@@ -58,13 +59,19 @@ test.each<[tool: string, result: unknown, sanitized: unknown]>([
       screenshot: { mime: 'image/png', width: 8, height: 6, engine: 'cdp', base64 },
     },
     {
-      textPreview: `${longText.slice(0, 6000)}…`,
+      textPreview: `${longText.slice(0, 8000)}…`,
       outputFile: 'f',
       screenshot: { mime: 'image/png', width: 8, height: 6, ...omitted },
     },
   ],
 ])('%s', (tool, result, sanitized) => {
   expect(sanitizeToolResultForApi(tool, result)).toEqual(sanitized)
+})
+
+test('the opened mail beside a full inbox reaches the model', () => {
+  const page = previewOf(longText, undefined, [{ path: '0', text: `${longText.slice(0, 1900)} Yours, Ann` }])
+  expect(page.textPreview).toMatch(/Ann$/)
+  expect(sanitizeToolResultForApi('browser_snapshot', page)).toEqual(page)
 })
 
 test('everything else passes as it is', () => {

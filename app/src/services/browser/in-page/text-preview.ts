@@ -3,6 +3,7 @@
 export const TEXT_PREVIEW_LENGTH = 6000
 /** Beside a text that fills the preview by itself, as a full inbox does beside the opened mail. */
 const FRAMES_LENGTH = 2000
+export const WHOLE_PREVIEW_LENGTH = TEXT_PREVIEW_LENGTH + FRAMES_LENGTH
 const FRAMES_GO_ON = 'frame 里的文字没有全部列出：用 browser_snapshot 的 frame 参数逐个读取'
 
 /** With what its frames show: the text of a mail often lies in one, and the mail would pass for empty. */
