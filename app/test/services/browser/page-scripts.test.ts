@@ -264,6 +264,20 @@ describe('in a page', () => {
     expect(textRest).toMatch(/slice\(6000, \d+\)$/)
   })
 
+  test('a long page tells first what its user reads first', async () => {
+    const offers = '<p>Blue bicycle helmet'.repeat(500)
+    const alert = '<p role="alert">Choose a size</p>'
+    const dialog = '<div style="position: fixed; inset: 0"><p>Your card was declined</p><button>OK</button></div>'
+    for (const [html, rest] of [
+      [offers + alert + dialog, /^[^；]*「Your card was declined OK \/ Choose a size」；/],
+      [alert + offers, /^页面文本/],
+      [`<div style="position: fixed; inset: 0; overflow: auto">${offers}</div>`, /^页面文本/],
+    ] as const) {
+      await open(html)
+      expect((await snapshot()).textRest, html.slice(0, 99)).toMatch(rest)
+    }
+  })
+
   test('neither a field called "children", a frame called "body" nor an old library hides the page', async () => {
     await open(`<script>Array.prototype.entries = function () { return this.slice() }</script>
       <iframe name="body" srcdoc="<button>Framed</button>"></iframe><img name="title" alt="">

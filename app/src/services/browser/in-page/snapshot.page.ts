@@ -22,6 +22,7 @@ import {
   shownValueOf,
   tickOf,
 } from './elements.page.ts'
+import { foregroundNote } from './foreground.page.ts'
 import { joinFramePaths } from './frame-spec.ts'
 import { frameElementsIn, hasTag, readableFrames } from './frames.page.ts'
 import { PDF_TYPE } from './pdf-file.page.ts'
@@ -284,7 +285,9 @@ const textsOfFrames = () =>
 export function snapshot(plan: SnapshotPlan): BrowserSnapshot {
   const { refs, alike, ...found } = collect(plan)
   const text = window === top || isShown(window) ? pageText() : ''
-  const textRest = [restOfText(text), drawnSignsNote(), undrawnRowsNote()].filter(Boolean).join('；') || undefined
+  const textRest =
+    [foregroundNote(text), restOfText(text), drawnSignsNote(), undrawnRowsNote()].filter(Boolean).join('；') ||
+    undefined
   const preview = previewOf(text, textRest, plan.ownDocumentOnly ? [] : textsOfFrames())
   restamp(refs, plan.snapshotId)
   window.__zolvarAlike = alike

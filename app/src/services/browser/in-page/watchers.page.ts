@@ -118,7 +118,7 @@ function recordAlteredFields() {
   for (const type of ['change', 'blur']) listen(document, type, begin)
 }
 
-const MESSAGE_SEL = '[role=alert], [role=status], [aria-live]:not([aria-live=off])'
+export const MESSAGE_SEL = '[role=alert], [role=status], [aria-live]:not([aria-live=off])'
 /** A list of results may be announced too. */
 const MESSAGE_LENGTH = 400
 const LOOK_EVERY_MS = 250
@@ -130,7 +130,7 @@ function isReadable(element: Element): boolean {
   return width > 1 && height > 1 && element.checkVisibility({ opacityProperty: true, visibilityProperty: true })
 }
 
-function messageIn(region: Element): string {
+export function messageIn(region: Element): string {
   if (region.textContent.length > MESSAGE_LENGTH) return ''
   const nodes = document.createTreeWalker(region, NodeFilter.SHOW_TEXT)
   const texts: string[] = []
