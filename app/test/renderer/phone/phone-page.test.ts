@@ -231,8 +231,16 @@ test('a phone that was away, or whose window was loaded anew, learns what became
   await page.tap('#stop')
   await app.model.requests.at(-3)!.hungUp
 
-  // A text that did not get through comes back where it was written.
+  // Dropped and loaded anew, it shows the conversation that the user was in, and not the newest.
   await shows('#send')
+  await open('An old one')
+  await shows('.bubble', 'Long done')
+  await page.reload()
+  await shows('.bubble', 'Long done')
+  await open('Hello')
+  await shows('.bubble', 'Hello')
+
+  // A text that did not get through comes back where it was written.
   network.lose({ silently: true })
   await phone.send('For this one')
   await open('An old one')

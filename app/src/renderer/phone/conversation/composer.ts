@@ -40,9 +40,7 @@ let newestBegun = ''
 
 function keepDraft() {
   const text = field().value
-  const waiting = waitingText()
-  if (!text && !unanswered && !waiting) return sessionStorage.removeItem(DRAFT_KEY)
-  const draft = JSON.stringify({ text, sessionId: shownSessionId(), unanswered, waiting })
+  const draft = JSON.stringify({ text, sessionId: shownSessionId(), unanswered, waiting: waitingText() })
   try {
     sessionStorage.setItem(DRAFT_KEY, draft)
   } catch {
@@ -50,7 +48,10 @@ function keepDraft() {
   }
 }
 
-/** For the session that it was written for. */
+/**
+ * For the session that it was written for. Without a text too: whoever has read a question there answers it, whatever has
+ * run elsewhere since.
+ */
 function restoreDraft() {
   const draft = fieldsOf(parseJsonOrUndefined(sessionStorage.getItem(DRAFT_KEY) ?? ''))
   unanswered = draft.unanswered ? (draft.unanswered as typeof unanswered) : null
