@@ -27,6 +27,7 @@ import {
 import { commitEditComposerQueueItem, isEditingComposerQueueItem } from './queue/queue-edit.ts'
 import { initComposerQueueUI } from './queue/queue-strip.ts'
 import { enqueueComposerMessage } from './queue/send-queue.ts'
+import { endDictationBeforeSend } from './voice/voice-input.ts'
 
 /** Safari ends the composition before it reports the Enter that confirmed it, and marks that key with this code. */
 const INPUT_METHOD_KEY_CODE = 229
@@ -100,6 +101,7 @@ async function submitOnceAdded(sessionId: string, added: Promise<boolean>) {
 
 function onSubmit(event: SubmitEvent) {
   event.preventDefault()
+  if (endDictationBeforeSend()) return
   const added = attachmentsBeingAdded(currentSessionId)
   if (added !== undefined) return void submitOnceAdded(currentSessionId, added)
   if (tryCommitComposerQueueEdit()) return

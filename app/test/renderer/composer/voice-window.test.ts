@@ -70,8 +70,9 @@ test('dictation fills the composer, and lets go of the microphone however it end
   await page.fill('#chat-input', 'typed')
   await page.click('#btn-composer-voice')
   await recordFor(/^0:(?!00)/)
-  await page.click('#composer-voice-confirm')
+  await page.click('#composer-send-btn') // it ends the recording, and sends no half of a message
   await until(() => speech.heard.length).toBe(2)
+  await page.press('#chat-input', 'Enter')
   await newChat(page)
   slow.resolve({ body: { text: 'spoken' } })
   await panel.waitFor({ state: 'hidden' })

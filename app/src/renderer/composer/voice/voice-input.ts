@@ -13,6 +13,8 @@ const WAVE = { count: 12, lowestScale: 0.15 }
 
 interface Dictation {
   phase: 'opening' | 'recording' | 'transcribing' | 'failed'
+  /** Absent in a new chat: what waits there moves on with the user. */
+  sessionId?: string
   /** Ends the recording. */
   end: AbortController
   /** Transcribes once more what has failed. */
@@ -43,8 +45,6 @@ function enterPhase(own: Dictation, phase: Dictation['phase']) {
 }
 
 async function dictate(own: Dictation) {
-  // What waits in a new chat moves on with the user.
-  const sessionId = messages.length ? currentSessionId : undefined
   const { stream, audio } = await recordMicrophone(own.end.signal)
   if (!enterPhase(own, 'recording')) return
   startTimer($('composer-voice-timer'), own.end)
@@ -54,7 +54,7 @@ async function dictate(own: Dictation) {
   own.end.abort() // it has ended by itself when the device was unplugged
   if (!recording) throw new Error(t('voice_record_failed'))
   const text = await transcribe(own, recording)
-  if (dictation === own) insertComposerQuotedText(text, sessionId)
+  if (dictation === own) insertComposerQuotedText(text, own.sessionId)
 }
 
 /** What was said is not lost with a service that is out of reach: it waits for another try, or for the cancel. */
@@ -76,7 +76,8 @@ async function transcribe(own: Dictation, recording: Blob): Promise<string> {
 async function startVoiceRecording() {
   if (isCurrentSessionSending()) return showAgentToast(t('voice_input'), t('voice_busy'), { variant: 'info' })
   if (!hasMicrophoneCapture()) return showAgentToast(t('voice_input'), t('voice_unsupported'), { variant: 'error' })
-  const own: Dictation = { phase: 'opening', end: new AbortController() }
+  const sessionId = messages.length ? currentSessionId : undefined
+  const own: Dictation = { phase: 'opening', sessionId, end: new AbortController() }
   dictation = own
   try {
     await dictate(own)
@@ -98,6 +99,17 @@ export function toggleVoiceRecording() {
   if (!dictation) void startVoiceRecording()
   else if (dictation.phase === 'recording') dictation.end.abort()
   else if (dictation.phase === 'failed') dictation.retry?.()
+}
+
+/**
+ * What stands in the composer may be half of what the user is saying: a send only ends the recording, and he sends the whole
+ * once he has read it. False when nothing is being dictated there.
+ */
+export function endDictationBeforeSend(): boolean {
+  const { phase, sessionId = currentSessionId } = dictation ?? {}
+  if ((phase !== 'recording' && phase !== 'transcribing') || sessionId !== currentSessionId) return false
+  toggleVoiceRecording()
+  return true
 }
 
 /** Escape may also close the settings in which the user has just mended what made the transcription fail. */
