@@ -214,9 +214,14 @@ test('a clean-up archives on the role’s branch wherever the worker stands, and
 })
 
 test('results that git ignores wait in their copy for a stopped run, and outlive it, also when the plan is discarded', async () => {
-  const { root } = gitRepo({ '.gitignore': 'results/\nnode_modules/*\n' })
+  const { root } = gitRepo({ '.gitignore': 'results/\nnode_modules/*\ndata\n' })
   const train = (epoch: number) =>
-    workIn(root, 'r', 'A', `mkdir -p results node_modules/x; echo ${epoch} > results/model; touch node_modules/x/y`)
+    workIn(
+      root,
+      'r',
+      'A',
+      `mkdir -p results node_modules/x; echo ${epoch} > results/model; touch node_modules/x/y; ln -sfn ../../../../data data`,
+    )
   const kept = join(root, '.zolvar/worktrees/.results/r')
   const { path } = await train(1)
   await cleanupRunWorktrees(root, 'r', { mayGoOn: true })

@@ -1,5 +1,5 @@
 // Gives the room of a run's copies back without losing their work: archived first, removed second.
-import { existsSync } from 'node:fs'
+import { existsSync, lstatSync } from 'node:fs'
 import { mkdir, readdir, rename, rm } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
@@ -54,10 +54,12 @@ const resultsRootOf = (repoPath: string, runId: string) => join(repoPath, WORKTR
 
 const folderOf = (copy: Copy) => join(copy.repo.root, copyFolderOf(copy))
 
-/** Without its link, git would tell of the user's own. */
+/** Links are none: a worker reaches the project's data by them, and moved they would lead nowhere. */
 async function resultsIn(copy: Copy): Promise<string[]> {
   const folder = folderOf(copy)
-  return existsSync(join(folder, '.git')) ? listResults(repoAt(folder)) : []
+  if (!existsSync(join(folder, '.git'))) return [] // git would tell of the user's own
+  const isLink = (path: string) => lstatSync(join(folder, path), { throwIfNoEntry: false })?.isSymbolicLink()
+  return (await listResults(repoAt(folder))).filter((path) => !isLink(path))
 }
 
 const RUNS_PROGRAM = '副本里还有程序在运行，已保留'
