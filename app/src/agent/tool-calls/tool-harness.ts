@@ -187,7 +187,7 @@ const TRANSIENT_ERROR_RE =
 const TRANSIENT_RESULT_RE = /超时|timeout|ECONN|暂时|not ready|display surface|not available for capture/i
 const POLICY_RESULT_RE = /安全策略|BLOCKED|重复|缺少|无效|未知工具|validation|拒绝/i
 
-const TRANSIENT_STATUS = new Set([429, 502, 503])
+const TRANSIENT_STATUS = new Set([429, 502, 503, 504])
 const STATUS_NUMBER_RE = /(?<!\d)\d{3}(?!\d)/g
 // A number alone may count lines or matches. It is a status by what stands before it, or by its name after it.
 const STATUS_LEAD_RE =

@@ -56,6 +56,12 @@ test.each<[what: string, outcome: { result?: unknown; thrown?: unknown }, code: 
     'EXCEPTION',
     false,
   ],
+  [
+    'a gateway that did not wait for the answer',
+    { thrown: coded('HTTP 504：<h1>504 Gateway Time-out</h1>', { code: 'CLIENT_HTTP_NOT_IMPLEMENTED' }) },
+    'CLIENT_HTTP_NOT_IMPLEMENTED',
+    true,
+  ],
   ['a thrown time-out', { thrown: new Error('Timeout waiting') }, 'TRANSIENT', true],
   ['a time-out that says no', { thrown: coded('timeout', { retryable: false }) }, 'EXCEPTION', false],
   ['a thrown text', { thrown: 'broken' }, 'EXCEPTION', false],

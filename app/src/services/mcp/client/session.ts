@@ -18,6 +18,8 @@ const STDERR_TAIL_LIMIT = 4000
 const LAST_WORDS_MAX = 400
 /** Far more than a model can choose from. Each costs time at every turn. */
 const TOOLS_MAX = 5000
+/** A mail may have been sent by a server that is slow to say so. */
+const UNANSWERED = { suggestedFix: '没有等到回答，不代表没执行：先确认实际状态，再决定要不要重做。' }
 const WORKSPACE_MARK_RE = /\{\{workspace\}\}|\$\{workspace\}|\$WORKSPACE/g
 
 /** Then it serves one folder alone. */
@@ -55,8 +57,8 @@ export function serverSignature(server: McpServerConfig, { token, env }: McpSecr
 const untilAborted = <T>(work: Promise<T>, signal: AbortSignal) =>
   raceAbortable(work, signal).catch((error) => Promise.reject(signal.aborted ? signal.reason : error))
 
-function abortAfter(stop: AbortController, ms: number, what: string) {
-  return setTimeout(() => stop.abort(new Error(`${what} 超时（${ms / 1000}s）`)), ms)
+function abortAfter(stop: AbortController, ms: number, what: string, fields: { suggestedFix?: string } = {}) {
+  return setTimeout(() => stop.abort(Object.assign(new Error(`${what} 超时（${ms / 1000}s）`), fields)), ms)
 }
 
 export class McpSession {
@@ -115,7 +117,7 @@ export class McpSession {
     const ending = signal ? AbortSignal.any([signal, stop.signal]) : stop.signal
     for (let isRepeated = false; ; isRepeated = true) {
       const connection = await this.#connected(ending)
-      const timer = abortAfter(stop, CALL_TIMEOUT_MS, `MCP 工具「${name}」`)
+      const timer = abortAfter(stop, CALL_TIMEOUT_MS, `MCP 工具「${name}」`, UNANSWERED)
       try {
         return formatMcpCallResult(await connection.callTool(name, args, ending), this.#mask)
       } catch (error) {
