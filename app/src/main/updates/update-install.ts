@@ -8,6 +8,7 @@ import { codedError } from '../../foundation/base/coded-error.ts'
 import { codeOf, messageOf } from '../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import type { Log } from '../../foundation/logs/log.ts'
+import { activeShellChildren } from '../../services/commands/process-handles.ts'
 import type { AppWindow } from '../../services/shell/shell.ts'
 import type { DownloadedUpdate } from '../../services/update/auto-updater.ts'
 import { isDescribedBy } from '../../services/update/feed-client.ts'
@@ -54,8 +55,8 @@ export interface UpdateInstallDeps {
 }
 
 /** A goal's next round begins a moment after the one before. */
-async function untilIdle() {
-  for (let quiet = 0; quiet < 2; quiet = isAnyTurnUnderWay() ? 0 : quiet + 1) await sleep(IDLE_CHECK_MS)
+async function untilIdle(isBusy: () => boolean) {
+  for (let quiet = 0; quiet < 2; quiet = isBusy() ? 0 : quiet + 1) await sleep(IDLE_CHECK_MS)
 }
 
 export function createUpdateInstall(deps: UpdateInstallDeps) {
@@ -71,15 +72,18 @@ export function createUpdateInstall(deps: UpdateInstallDeps) {
   }
 
   async function installDeb(update: DownloadedUpdate, exePath: string, systemdRun: string | null) {
+    const givenUp = new Set(activeShellChildren) // the user has just agreed to that
+    const isBusy = () => isAnyTurnUnderWay() || !activeShellChildren.isSubsetOf(givenUp)
     const install = systemdRun ? installDebInCleanTree(systemdRun, update) : installDebInOwnTree(update)
     const { exitCode, reason } = await install
     if (exitCode === EXIT_FILE_CHANGED) throw codedError(UNUSABLE, CHANGED)
     if (exitCode === EXIT_OLDER) throw codedError(UNUSABLE, OLDER)
     if (exitCode !== 0) throw codedError(FAILED, `自动安装失败（${reason}）`)
 
-    // The password may have taken minutes, and the user, a plan or a phone may have started a task meanwhile.
-    if (isAnyTurnUnderWay()) sendUpdateUiState('installing', WAITING)
-    await untilIdle()
+    // The password may have taken minutes, and the user, a plan or a phone may have started a task meanwhile. What it has
+    // left running in the background, such as a training, would end with the program.
+    if (isBusy()) sendUpdateUiState('installing', WAITING)
+    await untilIdle(isBusy)
     log.info(systemdRun ? 'deb 安装完成，正在用独立进程树重启应用' : 'deb 安装完成，正在重启应用')
     const { ok, command } = await (systemdRun ? relaunchInCleanTree(systemdRun, exePath) : relaunchInOwnTree(exePath))
     if (!ok) throw codedError(FAILED, `安装已完成，但自动重启失败；可手动启动：${command}`)

@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process'
 import { appendFileSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -6,6 +7,7 @@ import type { UpdateUiState } from '../../../src/bridge/channels/updates.ts'
 import { APP_VERSION } from '../../../src/foundation/base/app-version.ts'
 import { loadAppConfig } from '../../../src/main/app-config.ts'
 import { type AppUpdaterDeps, createAppUpdater } from '../../../src/main/updates/app-updater.ts'
+import { activeShellChildren } from '../../../src/services/commands/process-handles.ts'
 import { createAutoUpdater } from '../../../src/services/update/auto-updater.ts'
 import * as linux from '../../../src/services/update/linux-deb-install.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
@@ -125,12 +127,18 @@ test('one install at a time; its failure stays in view until the next attempt, w
   const failure = { message: `自动安装失败（dismissed）；可手动安装：${manualCommand}`, manualCommand }
   expect(updater.states.slice(-2)).toMatchObject([failure, failure])
 
+  const [server, training] = [spawn('true'), spawn('true')]
+  onTestFinished(() => activeShellChildren.clear())
+  activeShellChildren.add(server) // given up with the request, it holds nothing up
   finish = withSystemd()
-  finish({ exitCode: 0, reason: '' })
   vi.mocked(linux.resolveSystemdRun).mockReturnValueOnce('/bin/false')
   await updater.installPendingUpdate()
+  activeShellChildren.add(training)
+  finish({ exitCode: 0, reason: '' })
+  await expect.poll(() => updater.last()?.message).toContain('任务结束后重启')
+  activeShellChildren.delete(training)
   await expect
-    .poll(() => updater.last()?.message)
+    .poll(() => updater.last()?.message, { timeout: 10_000 })
     .toMatch(/^安装已完成，但自动重启失败；可手动启动：\/bin\/false --user/)
   expect(updater.quit).not.toHaveBeenCalled()
 
