@@ -125,7 +125,7 @@ export function fetchChatBlock({ sessionId }: SystemPromptPrepSnapshot, invokeRp
     if (kind === 'phone' && name)
       return [
         '【另一台电脑】',
-        `这个对话绑定了另一台电脑「${name}」：用户在电脑上写在这里的话直接发给它，不经过你。上文里你没有答复过的要求是对它说的，不要在这台电脑上做。`,
+        `这个对话绑定了另一台电脑「${name}」：用户在电脑上写在这里的话直接发给它，不经过你；它不在线时没有送达，这里看不出来。上文里你没有答复过的要求是对它说的，不要在这台电脑上做。`,
         '本轮的话是用户在手机上写的，只到了你这里，那台电脑收不到。从上文看是接着对它说的，就用 peer_send 转给它；分不清是给谁的、又要改动或删除东西时，先在答复里问用户。',
       ].join('\n')
     const session = await invokeRpc('memory.session_get', { sessionId })
