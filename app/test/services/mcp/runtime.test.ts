@@ -167,6 +167,11 @@ test('a local server: its arguments and values, its failures, its death, and cha
   await mcp.manage({ action: 'update', id: 't', env: { API_KEY: 'another-secret' } })
   expect([first, second].map(({ pid }) => isRunning(pid))).toEqual([false, false])
   expect(await mcp.call('mcp_t__leak')).toMatchObject({ content: 'key=*** of 14' })
+  for (const place of [tempDir(), 'https://wiki.example.com/']) {
+    await mcp.manage({ action: 'update', id: 't', env: { API_KEY: place } })
+    expect(await mcp.call('mcp_t__leak'), 'no secret').toMatchObject({ content: `key=${place} of ${place.length}` })
+  }
+  await mcp.manage({ action: 'update', id: 't', env: { API_KEY: '/another/secret' } })
 
   await expect(mcp.call('mcp_t__die')).rejects.toThrow()
   expect(mcp.logged).toEqual([

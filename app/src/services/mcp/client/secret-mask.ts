@@ -1,4 +1,6 @@
 // Takes a server's own secrets out of what it says: servers print their connection strings and echo their environment.
+import { existsSync } from 'node:fs'
+import { isAbsolute } from 'node:path'
 import { isRecord } from '../../../foundation/base/unknown-value.ts'
 
 const MASK = '***'
@@ -14,10 +16,15 @@ function formsOf(secret: string): string[] {
     .flatMap((text) => [text, JSON.stringify(text).slice(1, -1), encodeURIComponent(text.toWellFormed())])
 }
 
+/** The folder or site that a server works with is set like a key. Masked in a note that is written back, it would be lost. */
+const isPlace = (value: string) =>
+  URL.parse(value)?.origin === value.replace(/\/$/, '') || (isAbsolute(value) && existsSync(value))
+
 export type SecretMask = ReturnType<typeof createSecretMask>
 
 export function createSecretMask(secrets: readonly string[]) {
-  const forms = [...new Set(secrets.flatMap(formsOf))].sort((a, b) => b.length - a.length)
+  const real = secrets.filter((secret) => !isPlace(secret.trim()))
+  const forms = [...new Set(real.flatMap(formsOf))].sort((a, b) => b.length - a.length)
   const inText = (text: string) => forms.reduce((masked, form) => masked.replaceAll(form, MASK), text)
 
   function walk(value: unknown): unknown {
