@@ -241,6 +241,13 @@ describe('in a page', () => {
     }
   })
 
+  test('what is crossed out is said to be', async () => {
+    const train =
+      '<p style="text-decoration: line-through">15:05 ICE 703 from 29 €</p><p>16:05 ICE 705 <s>49 €</s> <s>39,90</s> 29 €'
+    await open(train)
+    expect((await snapshot()).textRest).toMatch(/：「15:05 ICE 703 from 29 €」$/)
+  })
+
   test('a list that draws only what is in view says that it goes on', async () => {
     const list = (rows: string, inner = '') =>
       `<div id="list" style="height: 200px; overflow: auto"><div style="${inner}">${rows}</div></div><p>End</p>`

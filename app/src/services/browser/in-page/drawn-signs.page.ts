@@ -1,5 +1,7 @@
 // Finds the ticks and crosses that say what a plan has and has not: no text tells them, and its points would all seem
-// to hold, or none.
+// to hold, or none. And what the page has crossed out, such as a cancelled train.
+import { oneLine } from '../../../foundation/base/unknown-value.ts'
+import { isLaidOut, shownTextIn } from './elements.page.ts'
 
 const ICONS = 'svg, img, i'
 const CONTROLS = 'a, button, input, select'
@@ -19,6 +21,24 @@ function tellsBySigns(list: Element): boolean {
 const hasDrawnSigns = () =>
   [...document.querySelectorAll('td, [role=cell]')].some((cell) => isDrawn(cell) && !cell.querySelector(CONTROLS)) ||
   [...document.querySelectorAll('ul, ol')].some(tellsBySigns)
+
+const CROSSED_LENGTH = 300
+/** A shop has one beside each offer, and the new one tells it. */
+const isPrice = (text: string) => text.length < 20 && /\p{Sc}|^\d+[.,]\d\d$/u.test(text)
+
+function crossedOutTexts(): string {
+  const crossed = [...document.querySelectorAll('body *')].filter(
+    (element) => getComputedStyle(element).textDecorationLine.includes('line-through') && isLaidOut(element),
+  )
+  const texts = new Set(crossed.map((element) => oneLine(shownTextIn(element))))
+  return [...texts].flatMap((text) => (!text || isPrice(text) ? [] : `「${text}」`)).join('')
+}
+
+export function crossedOutNote() {
+  const texts = crossedOutTexts()
+  const shown = texts.length > CROSSED_LENGTH ? `${texts.slice(0, CROSSED_LENGTH)}…` : texts
+  return texts ? `textPreview 里看不出来，但页面把这些文字划掉了（多为已取消、已订满或已改）：${shown}` : undefined
+}
 
 export const drawnSignsNote = () =>
   hasDrawnSigns()

@@ -2,7 +2,7 @@
 
 import { formatRef, REF_ATTRIBUTE, refLifecycleNote } from '../element-refs.ts'
 import { matches, ofDocument } from './dom.page.ts'
-import { drawnSignsNote } from './drawn-signs.page.ts'
+import { crossedOutNote, drawnSignsNote } from './drawn-signs.page.ts'
 import {
   attributeOf,
   bodyText,
@@ -286,8 +286,9 @@ export function snapshot(plan: SnapshotPlan): BrowserSnapshot {
   const { refs, alike, ...found } = collect(plan)
   const text = window === top || isShown(window) ? pageText() : ''
   const textRest =
-    [foregroundNote(text), restOfText(text), drawnSignsNote(), undrawnRowsNote()].filter(Boolean).join('；') ||
-    undefined
+    [foregroundNote(text), restOfText(text), drawnSignsNote(), crossedOutNote(), undrawnRowsNote()]
+      .filter(Boolean)
+      .join('；') || undefined
   const preview = previewOf(text, textRest, plan.ownDocumentOnly ? [] : textsOfFrames())
   restamp(refs, plan.snapshotId)
   window.__zolvarAlike = alike
