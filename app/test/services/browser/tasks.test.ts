@@ -554,6 +554,7 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     await open('/invoice')
     expect((await call('snapshot')).textRest).toContain('browser_pdf')
     expect(readFileSync(String((await call('pdf')).path), 'latin1')).toBe('%PDF-1.4 invoice')
+    await open('/') // which breaks off what the viewer still loads, before the journals are looked at
   },
 
   async 'journals and HAR'({ open, call }, { site }) {
