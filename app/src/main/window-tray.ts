@@ -184,7 +184,11 @@ export function createWindowTray(deps: WindowTrayDeps) {
       tooltip: `ZolvarAgent - ${getComputerId()}`,
       menu: trayMenu(),
       onActivate: () => (isInView() ? hideMainWindow() : mainWindow?.show()),
-      onSessionEnd: quit,
+      onSessionEnd() {
+        // The installer removes the present version first, and would be ended with the session half-way.
+        appUpdater.leaveForNextStart()
+        quit()
+      },
     })
   }
 

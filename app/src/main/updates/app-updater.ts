@@ -141,6 +141,8 @@ export function createAppUpdater(deps: AppUpdaterDeps) {
     showRestartUpdateDialog,
     getPendingUpdateInfo: () => pendingUpdateInfo,
     getLastAppUpdateState,
+    /** The next check finds it downloaded. */
+    leaveForNextStart: () => setPending(null),
     /** At the program's end. */
     async stop() {
       clearTimeout(updateCheckTimer)

@@ -195,4 +195,8 @@ test("on Windows the runner gets the window's theme, a failure is told once, and
   expect(readFileSync(join(temp, runner), 'utf8')).toContain('$backgroundColor = [Drawing.Color]::FromArgb(0, 0, 0)')
   await expect.poll(() => updater.quit).toHaveBeenCalledOnce()
   await updater.stop()
+
+  const atLogOff = await withDownload({ platform: 'win32' })
+  atLogOff.leaveForNextStart()
+  await atLogOff.stop()
 })
