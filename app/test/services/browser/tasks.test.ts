@@ -317,13 +317,13 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
 
   async 'a message that the page shows for a moment only'({ open, call }) {
     await open('/form')
-    const show = (text: string) =>
-      call('evaluate', { script: `document.body.insertAdjacentHTML('beforeend', '<p role="alert">${text}</p>')` })
-    const hide = () => call('evaluate', { script: `document.querySelector('[role=alert]').remove()` })
-    await show('Seen by the agent')
+    const show = (text: string, kind: string) =>
+      call('evaluate', { script: `document.body.insertAdjacentHTML('beforeend', '<p ${kind}>${text}</p>')` })
+    const hide = () => call('evaluate', { script: `document.body.lastElementChild.remove()` })
+    await show('Seen by the agent', 'role="alert"')
     await call('snapshot')
     await hide()
-    await show('Not saved')
+    await show('<i class="toast-icon"></i>Not saved', 'class="MyToast"')
     await call('evaluate', { script: 'await new Promise((resolve) => setTimeout(resolve, 500))' })
     await hide()
     const notes: unknown[] = []

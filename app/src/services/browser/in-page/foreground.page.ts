@@ -3,7 +3,7 @@ import { oneLine } from '../../../foundation/base/unknown-value.ts'
 import { matches } from './dom.page.ts'
 import { shownTextIn } from './elements.page.ts'
 import { TEXT_PREVIEW_LENGTH } from './text-preview.ts'
-import { MESSAGE_SEL, messageIn } from './watchers.page.ts'
+import { messagesShown } from './watchers.page.ts'
 
 const FOREGROUND_LENGTH = 1000
 /** By which a text is found again in the part of the page that is shown anyway. */
@@ -20,8 +20,8 @@ export function foregroundNote(pageText: string): string | undefined {
   if (pageText.length <= TEXT_PREVIEW_LENGTH) return undefined
   const shown = oneLine(pageText.slice(0, TEXT_PREVIEW_LENGTH))
   const layer = layerInFront()
-  const messages = [...document.querySelectorAll(MESSAGE_SEL)].filter((region) => !layer?.contains(region))
-  const texts = [layer ? oneLine(shownTextIn(layer)) : '', ...messages.map(messageIn)]
+  const messages = [...messagesShown()].flatMap(([region, text]) => (layer?.contains(region) ? [] : text))
+  const texts = [layer ? oneLine(shownTextIn(layer)) : '', ...messages]
   const text = texts.filter((each) => each && !shown.includes(each.slice(0, BEGINNING))).join(' / ')
   return text ? `页面最前面显示着对话框或提示：「${text.slice(0, FOREGROUND_LENGTH)}」` : undefined
 }

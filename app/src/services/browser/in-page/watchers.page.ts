@@ -118,7 +118,9 @@ function recordAlteredFields() {
   for (const type of ['change', 'blur']) listen(document, type, begin)
 }
 
-export const MESSAGE_SEL = '[role=alert], [role=status], [aria-live]:not([aria-live=off])'
+/** Many a page that writes its own does not say what they are. */
+const NAMED_MESSAGE_SEL = ['toast', 'snackbar'].map((name) => `[class*=${name} i], [id*=${name} i]`).join()
+const MESSAGE_SEL = `[role=alert], [role=status], [aria-live]:not([aria-live=off]), ${NAMED_MESSAGE_SEL}`
 /** A list of results may be announced too. */
 const MESSAGE_LENGTH = 400
 const LOOK_EVERY_MS = 250
@@ -130,8 +132,7 @@ function isReadable(element: Element): boolean {
   return width > 1 && height > 1 && element.checkVisibility({ opacityProperty: true, visibilityProperty: true })
 }
 
-export function messageIn(region: Element): string {
-  if (region.textContent.length > MESSAGE_LENGTH) return ''
+function messageIn(region: Element): string {
   const nodes = document.createTreeWalker(region, NodeFilter.SHOW_TEXT)
   const texts: string[] = []
   while (nodes.nextNode()) {
@@ -142,6 +143,17 @@ export function messageIn(region: Element): string {
   return /(…|\.\.\.)$/.test(text) ? '' : text // "Saving…" tells no outcome
 }
 
+/** By what they stand in: of those in each other the outermost, which has all parts of the message. */
+export function messagesShown(): Map<Element, string> {
+  const messages = new Map<Element, string>()
+  for (const region of document.querySelectorAll(MESSAGE_SEL)) {
+    let around = region.parentElement?.closest(MESSAGE_SEL)
+    while (around && !messages.has(around)) around = around.parentElement?.closest(MESSAGE_SEL)
+    if (!around && region.textContent.length <= MESSAGE_LENGTH) messages.set(region, messageIn(region))
+  }
+  return messages
+}
+
 /** "Not saved" stands there for a few seconds, and the form as if it had been: by the agent's next look nothing tells. */
 function recordPassingMessages() {
   const shown = new Map<Element, { text: string; isSeen: boolean }>()
@@ -149,8 +161,7 @@ function recordPassingMessages() {
   let timer: ReturnType<typeof setInterval> | undefined
 
   function look() {
-    const regions = [...document.querySelectorAll(MESSAGE_SEL)].filter((region) => !region.querySelector(MESSAGE_SEL))
-    const texts = new Map(regions.map((region) => [region, messageIn(region)]))
+    const texts = messagesShown()
     for (const [region, { text, isSeen }] of shown) {
       if (texts.get(region)) continue
       shown.delete(region)
