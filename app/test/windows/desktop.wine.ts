@@ -80,6 +80,9 @@ test('a minimised window is brought forward, and Chinese text and keys reach it 
   await act('key', { key: 'shift+a' })
   await until(() => textIn(first) === '你好，世界 😀\r\nAä')
   assert.equal(textIn(second), '')
+  await act('activate_window', { handle: second })
+  await act('type', { text: 'fox' }) // in the menu these letters would open a file
+  await until(() => textIn(second) === 'fox')
 })
 
 test('a drag with a modifier ends on its pixel and leaves nothing pressed', async () => {

@@ -12,6 +12,7 @@ const GW_HWNDNEXT = 2
 const GW_CHILD = 5
 const TITLE_UNITS = { read: 256, kept: 200 }
 const AFTER_ALT_MS = 60
+const FRONT_CHANGE = { pollMs: 10, polls: 100 }
 
 interface WindowRow {
   handle: number
@@ -72,19 +73,22 @@ export function createWin32Windows(user32: User32, input: Win32Input) {
   }
 
   /** Judged by which window is in front afterwards, never by what the system answers. */
-  function bringForward(handle: number): boolean {
-    if (!isInFront(handle)) user32.SetForegroundWindow(handle)
+  async function bringForward(handle: number): Promise<boolean> {
+    if (isInFront(handle)) return true
+    user32.SetForegroundWindow(handle)
+    // None is, until the window's program has taken notice. An Alt would open its menu, and the text to come run commands.
+    for (let polls = 0; isInFront(0) && polls < FRONT_CHANGE.polls; polls++) await sleep(FRONT_CHANGE.pollMs)
     return isInFront(handle)
   }
 
   async function activateWindow(handle: number) {
     if (!user32.IsWindow(handle)) throw windowGoneError(handle)
     if (user32.IsIconic(handle)) user32.ShowWindow(handle, SW.RESTORE)
-    if (bringForward(handle)) return
+    if (await bringForward(handle)) return
     // A process that has just sent input may take the foreground.
     input.pressKeyCombo(parseKeyCombo('alt'), '重置前台锁（Alt）')
     await sleep(AFTER_ALT_MS)
-    if (!bringForward(handle)) throw activateFailedError(titleOf(handle) || `#${handle}`)
+    if (!(await bringForward(handle))) throw activateFailedError(titleOf(handle) || `#${handle}`)
   }
 
   return {
