@@ -25,7 +25,7 @@ import { describeWindows, type Hands, perform } from './perform.ts'
 import { conditionOf, type WaitCondition, watch } from './watch.ts'
 import { createWin32Input } from './win32/input.ts'
 import { loadUser32, type User32 } from './win32/user32.ts'
-import { createWin32Windows } from './win32/windows.ts'
+import { createWin32Windows, type Front } from './win32/windows.ts'
 
 const MAX_SESSION_VIEWS = 200
 
@@ -47,8 +47,9 @@ interface RememberedView {
   displayIndex: number
   view: ComputerView
   signature: number
-  /** The window in front at that time. */
-  front: number
+  front: Front
+  /** For the calls that the model chose before it saw this image: not a window to which the user has turned meanwhile. */
+  ownFront: Front
 }
 
 /** Where one call looks and acts. */
@@ -62,6 +63,8 @@ interface Scene {
   pointing: ComputerView
   /** The last image, to tell what has changed since. Only when it was of this display. */
   seen?: RememberedView
+  /** What the call may act on, and then what its action has brought forward. */
+  front?: Front
 }
 
 export interface ComputerServiceDeps {
@@ -83,8 +86,7 @@ function handsOf(user32: User32): Hands {
 }
 
 const sessionKeyOf = ({ sessionId }: ComputerCall) => trimmed(sessionId) || '-'
-/** The only ones that mean no window, or another one than that in front. */
-const FREE_ACTIONS: readonly string[] = ['wait', 'move', 'activate_window']
+const WINDOWLESS_ACTIONS: readonly string[] = ['wait', 'move']
 
 const windowChangedError = (title: string) =>
   computerError(
@@ -139,7 +141,8 @@ export function createComputerService({
       shot?.displayIndex === display.index && holdsRect(display, shot.view.area) ? shot : undefined
     const pointing = ofDisplay(pointedAt)?.view ?? viewOf(display)
     const seen = ofDisplay(given?.last)
-    return { call, hands, display, seen, view: seen?.view ?? pointing, pointing }
+    const front = knownToCall(given) === given?.last ? given?.last.front : given?.last.ownFront
+    return { call, hands, display, seen, view: seen?.view ?? pointing, pointing, front }
   }
 
   const lookAt = async (display: ComputerDisplay, area: Rect) =>
@@ -148,10 +151,12 @@ export function createComputerService({
   /** The image becomes the session's coordinate space. */
   async function deliver(scene: Scene, area: Rect, { frame, signature }: ReturnType<typeof signed>) {
     const { call, display, seen, hands } = scene
-    const front = hands.foregroundWindow()
+    const front = hands.front()
+    const before = scene.front ?? front
+    const ownFront = front.window === before.window || front.inputAt === before.inputAt ? front : before
     const { mime, base64, width, height } = await encodeWithinBudget(frame, call.visionBudget)
     const view = viewOf(area, { width, height })
-    remember(sessionKeyOf(call), { displayIndex: display.index, view, signature, front })
+    remember(sessionKeyOf(call), { displayIndex: display.index, view, signature, front, ownFront })
     return {
       ...factsOf(scene, view),
       screen: { width, height },
@@ -186,6 +191,7 @@ export function createComputerService({
   async function settledShot(scene: Scene) {
     const { display, view } = scene
     await sleep(limits.computerSettleDelayMs)
+    if (!WINDOWLESS_ACTIONS.includes(scene.call.action)) scene.front = scene.hands.front()
     const { last, stable } = await watch(() => lookAt(display, display), {
       condition: 'stable',
       budgetMs: limits.computerSettleMaxMs,
@@ -195,11 +201,10 @@ export function createComputerService({
   }
 
   /** Between a look and its click lie many seconds, in which the user may have turned to something else. */
-  function requireSeenWindow({ call, hands }: Scene) {
-    const front = hands.foregroundWindow()
-    const seen = memory.get(sessionKeyOf(call))?.last.front
-    if (front && seen && front !== seen && !FREE_ACTIONS.includes(call.action))
-      throw windowChangedError(hands.foregroundWindowTitle())
+  function requireSeenWindow({ call, hands, front }: Scene) {
+    if ([...WINDOWLESS_ACTIONS, 'activate_window'].includes(call.action)) return
+    const { window } = hands.front()
+    if (window && front?.window && window !== front.window) throw windowChangedError(hands.foregroundWindowTitle())
   }
 
   /** What was carried out is reported so even without a picture, or the model would do it again. */

@@ -29,6 +29,7 @@ function simulate() {
     cursor: [0, 0],
     pressedAt: [0, 0],
     front: 1,
+    inputAt: 0,
     shade: () => 0,
     drops: (_event: string) => false,
   }
@@ -55,11 +56,16 @@ function simulate() {
       const described = events.map(describe)
       if (described.some(machine.drops)) return 0
       machine.sent.push(...described)
+      machine.inputAt++
       return count
     },
     GetSystemMetrics: (index) => DESKTOP[index - 76] ?? 0,
     GetPhysicalCursorPos: (point) => fill(point, machine.cursor),
     GetForegroundWindow: () => machine.front,
+    GetLastInputInfo(info) {
+      info[1] = machine.inputAt
+      return 1
+    },
     GetWindowTextW: (window, text) => text.write(WINDOWS[window - 1]!.title, 'utf16le') / 2,
     GetDesktopWindow: () => 0,
     GetWindow: (window) => (window + 1) % (WINDOWS.length + 1),
@@ -147,6 +153,32 @@ test('a user who works at the same time gets neither the click nor the text', as
     })
   expect(sent.length).toBe(before)
   expect(await act('screenshot')).toMatchObject({ activeWindow: 'Mail' })
+  expect(await act('type', { text: 'x' })).toMatchObject({ typed: 1 })
+
+  const typing = act('type', { text: 'a\n'.repeat(500) })
+  await until(() => sent.length).toBeGreaterThan(before + 20)
+  machine.front = 1
+  await expect(typing).rejects.toThrow(/前台换成了别的窗口.*已成功输入 \d+ \/ 1000 个字符/)
+})
+
+test('calls of one answer follow a window that the agent has opened, and none to which the user turns meanwhile', async () => {
+  const machine = simulate()
+  const { act } = machine
+  await act('screenshot')
+  await runForAnswer(async () => {
+    await act('key', { key: 'win+r' })
+    const opening = act('wait', { ms: 50 })
+    machine.front = 2
+    await opening
+    expect(await act('type', { text: 'x' })).toMatchObject({ typed: 1 })
+
+    const waiting = act('wait', { ms: 50 })
+    machine.inputAt++
+    machine.front = 3
+    await waiting
+    await act('move', { coordinate: [1, 1] })
+    await expect(act('type', { text: 'x' })).rejects.toMatchObject({ code: 'WINDOW_CHANGED' })
+  })
   expect(await act('type', { text: 'x' })).toMatchObject({ typed: 1 })
 })
 

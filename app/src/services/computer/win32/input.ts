@@ -139,9 +139,13 @@ export function createWin32Input(user32: User32) {
     )
   }
 
-  /** Sends characters, not keys, so the keyboard's layout does not matter. Answers how many. A stop ends it. */
+  /**
+   * Sends characters, not keys, so the keyboard's layout does not matter. Answers how many. A stop ends it, and so does
+   * another window: the rest would go there.
+   */
   async function typeText(text: string): Promise<number> {
     const stop = getStopOfCall()
+    const window = user32.GetForegroundWindow()
     const batch: InputEvent[][] = []
     let typed = 0
     function flush() {
@@ -151,6 +155,8 @@ export function createWin32Input(user32: User32) {
     try {
       for (const character of text.replaceAll('\r', '')) {
         stop?.throwIfAborted()
+        const front = user32.GetForegroundWindow()
+        if (window && front && front !== window) throw new Error('输入途中前台换成了别的窗口，其余文字没有输入。')
         const key = TYPED_AS_KEY.get(character)
         if (key) {
           flush()

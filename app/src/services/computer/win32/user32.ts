@@ -11,6 +11,7 @@ interface Functions {
   GetSystemMetrics(index: number): number
   GetPhysicalCursorPos(point: Int32Array): number
   GetForegroundWindow(): number
+  GetLastInputInfo(info: Uint32Array): number
   GetWindowTextW(window: number, text: Buffer, units: number): number
   GetDesktopWindow(): number
   GetWindow(window: number, relation: number): number
@@ -43,6 +44,7 @@ export const loadUser32 = lazily((): User32 => {
     GetSystemMetrics: 'int $(int)',
     GetPhysicalCursorPos: 'int $(void*)',
     GetForegroundWindow: 'intptr_t $()',
+    GetLastInputInfo: 'int $(void*)',
     GetWindowTextW: 'int $(intptr_t, void*, int)',
     GetDesktopWindow: 'intptr_t $()',
     GetWindow: 'intptr_t $(intptr_t, uint32)',

@@ -23,6 +23,13 @@ interface WindowRow {
   active: boolean
 }
 
+export interface Front {
+  /** 0 for a moment while it changes. */
+  window: number
+  /** When mouse or keyboard were last used, be it by the agent. */
+  inputAt: number
+}
+
 const activateFailedError = (title: string) =>
   computerError(
     'ACTIVATE_FAILED',
@@ -91,11 +98,16 @@ export function createWin32Windows(user32: User32, input: Win32Input) {
     if (!(await bringForward(handle))) throw activateFailedError(titleOf(handle) || `#${handle}`)
   }
 
+  function front(): Front {
+    const info = new Uint32Array([8, 0]) // its size, and the time
+    user32.GetLastInputInfo(info)
+    return { window: user32.GetForegroundWindow(), inputAt: info[1] ?? 0 }
+  }
+
   return {
     listWindows,
     activateWindow,
-    /** 0 for a moment while it changes. */
-    foregroundWindow: () => user32.GetForegroundWindow(),
+    front,
     foregroundWindowTitle: () => titleOf(user32.GetForegroundWindow()),
   }
 }
