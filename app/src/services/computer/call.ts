@@ -1,4 +1,5 @@
 // One call of the `computer` tool as both roads read it, and the form of their refusals.
+import { clampCount } from '../../foundation/base/clamp.ts'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import type { VisionBudget } from '../files/image-codec.ts'
 
@@ -28,6 +29,11 @@ export interface ComputerCall extends ComputerParams {
 }
 
 export const DEFAULT_SCROLL_NOTCHES = 3
+const MAX_CLICKS = 100
+
+/** Of a click action. */
+export const clicksOf = ({ action, clickCount }: ComputerParams): number =>
+  action === 'double_click' ? 2 : clampCount(clickCount, 1, MAX_CLICKS, 1)
 
 /** Never to be repeated as it was: a second click is not the first one again. */
 export const computerError = (code: string, message: string, suggestedFix?: string) =>

@@ -2,10 +2,11 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { clampNumber } from '../../foundation/base/clamp.ts'
 import { textOf } from '../../foundation/base/unknown-value.ts'
+import { getStopOfCall } from '../../foundation/core-client/run-cancel.ts'
 import { AGENT_LIMITS_DEFAULTS as limits } from '../../foundation/settings/agent-limits-schema.ts'
 import type { Rect } from '../shell/shell.ts'
 import { actionMeta } from './actions.ts'
-import { type ComputerCall, computerError, DEFAULT_SCROLL_NOTCHES } from './call.ts'
+import { type ComputerCall, clicksOf, computerError, DEFAULT_SCROLL_NOTCHES } from './call.ts'
 import { type ComputerView, holdsPoint, physicalRectToViewRect, viewPointToScreenPhysical } from './coordinates.ts'
 import { parseKeyCombo } from './keys.ts'
 import type { Win32Input } from './win32/input.ts'
@@ -57,9 +58,11 @@ export async function perform(hands: Hands, call: ComputerCall, view: ComputerVi
     await locate()
     const press = () => hands.clickMouseButton(button, coordinate && start)
     press()
-    if (action !== 'double_click') return
-    await sleep(BETWEEN_CLICKS_MS)
-    press()
+    for (let more = clicksOf(call) - 1; more; more--) {
+      await sleep(BETWEEN_CLICKS_MS)
+      getStopOfCall()?.throwIfAborted()
+      press()
+    }
   }
 
   switch (action) {

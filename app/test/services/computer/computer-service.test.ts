@@ -104,7 +104,8 @@ test('a click lands on the pixel that was named: scaled, in a region, and on a s
   expect(await clickAt([1, 1], { display: 1 })).toBe('@-1919,1')
   expect(await clickAt([751, 408])).toBe('@-1000,500')
   displays.pop()
-  expect(await clickAt([5, 5])).toBe('@5,5')
+  expect(await clickAt([5, 5], { clickCount: 3 })).toBe('@5,5')
+  expect(sent.slice(-9).filter((event) => event === 'button 2')).toHaveLength(3)
   await expect(act('click', { display: 5 })).rejects.toThrow('display=5 不存在；当前共 1 块屏幕（0..0，0=主屏）')
 })
 

@@ -3,7 +3,7 @@ import { clampCount } from '../../../foundation/base/clamp.ts'
 import { textOf } from '../../../foundation/base/unknown-value.ts'
 import { shellQuoteSingle as quote } from '../../../foundation/workspace/remote-path.ts'
 import { actionMeta, CLICK_ACTIONS } from '../actions.ts'
-import { type ComputerParams, computerError, DEFAULT_SCROLL_NOTCHES } from '../call.ts'
+import { type ComputerParams, clicksOf, computerError, DEFAULT_SCROLL_NOTCHES } from '../call.ts'
 import type { Point } from '../coordinates.ts'
 import { modifierNamesOf, splitKeyCombo, unknownModifierError } from '../keys.ts'
 import { displayPrefix } from './capture-command.ts'
@@ -12,8 +12,6 @@ import { withKeysFor } from './typed-characters.ts'
 
 export const TYPING_DELAY_MS = 12
 const MAX_NOTCHES = 10
-/** The command must end by itself, or its modifiers would stay pressed. */
-const MAX_CLICKS = 100
 
 const KEY_ROWS: [names: string, xdotool: string, cliclick?: string][] = [
   ['enter return', 'Return', 'return'],
@@ -167,7 +165,7 @@ function readInput(params: ComputerParams, toHost: (point: readonly unknown[]) =
     at: pointOf(params.coordinate),
     to: pointOf(params.to),
     button: Math.max(1, ['left', 'middle', 'right'].indexOf(button) + 1),
-    clicks: action === 'double_click' ? 2 : clampCount(params.clickCount, 1, MAX_CLICKS, 1),
+    clicks: clicksOf(params),
     modifiers,
     text: textOf(params.text),
     keys: splitKeyCombo(params.key),
