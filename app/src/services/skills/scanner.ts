@@ -36,7 +36,7 @@ export interface SkillPlace {
   workspacePath?: string | null
 }
 
-export type SkillEntry = ReturnType<typeof entryOf>
+export type SkillEntry = ReturnType<typeof entryOf> & { ofWorkspace: boolean }
 export type SkillScan = Awaited<ReturnType<typeof scanSkills>>
 export type SkillContent = ReturnType<typeof contentOf>
 
@@ -53,7 +53,7 @@ export const skillRootsOf = ({ userData, workspacePath }: SkillPlace) => [
   ...new Set(filterAccessibleSkillRoots(getScanRoots(userData, workspacePath)).map((root) => resolve(root))),
 ]
 
-/** Sorted by name. */
+/** Sorted by name. Of two with one name the workspace's comes first: the other may be an old copy of it. */
 export async function scanSkillFiles(place: SkillPlace): Promise<ScannedSkill[]> {
   const roots = skillRootsOf(place)
   const ofWorkspace = workspaceSkillsDir(place.workspacePath)
@@ -76,7 +76,8 @@ export async function scanSkillFiles(place: SkillPlace): Promise<ScannedSkill[]>
 
   const found = (await Promise.all(roots.map((root) => walk(root, root, 0)))).flat()
   const once = [...Map.groupBy(found, ({ entry }) => entry.dir).values()].map(([first]) => first!)
-  return once.sort((a, b) => compareNames(a.entry.name, b.entry.name))
+  const rankOf = ({ entry }: ScannedSkill) => (entry.ofWorkspace ? 0 : 1)
+  return once.sort((a, b) => compareNames(a.entry.name, b.entry.name) || rankOf(a) - rankOf(b))
 }
 
 export async function scanSkills(place: SkillPlace) {
@@ -99,7 +100,8 @@ async function readSkill(dir: string, root: string, roots: string[], fileStamp: 
   if (text === null) return []
   const markerText = marker?.isFile() ? await readFile(markerPath, 'utf8').catch(() => '') : ''
   const content = contentOf(dir, isForeign ? withoutSkillKey(text) : text)
-  const entry = entryOf(dir, root, roots, content, verifySkillContent(parseJsonOrUndefined(markerText), text))
+  const baseline = verifySkillContent(parseJsonOrUndefined(markerText), text)
+  const entry = { ...entryOf(dir, root, roots, content, baseline), ofWorkspace: isForeign }
   lastRead.set(dir, { stamp, skill: { entry, content } })
   return [lastRead.get(dir)!.skill]
 }

@@ -72,15 +72,19 @@ test('skills are made, installed, read, changed and deleted, in the page and by 
   await tile('Tea').waitFor({ state: 'detached' })
   expect(existsSync(folder('Tea'))).toBe(false)
 
-  // A copy has the key of the skill that it was made from, which stays on when the copy goes.
+  // A copy has the key of the skill that it was made from, which stays on when the copy goes. Not so a workspace's own.
   cpSync(folder('Juice'), folder('Juice copy'), { recursive: true })
+  cpSync(folder('Juice'), join(app.project, '.zolvar/skills/Juice'), { recursive: true })
+  await page.evaluate((path) => zolvia.setLocalWorkspace?.(path), app.project)
   await page.keyboard.press('Escape')
   await page.keyboard.press('Alt+K')
   await page.locator(`[data-delete="${folder('Juice copy')}"]`).click()
   await page.click('.question [data-answer=ok]')
   await until(() => existsSync(folder('Juice copy'))).toBe(false)
-  await until(() => tile('Juice').count()).toBe(1)
-  await tile('Juice').getByText('已启用').waitFor()
+  await until(() => tile('Juice').allInnerTexts()).toEqual([
+    expect.stringMatching(/^Juice\n(?!\s*工作空间).*已启用/s),
+    expect.stringMatching(/^Juice\s+工作空间\s.*启用/s),
+  ])
 
   await page.keyboard.press('Escape')
   await page.hover('.msg-turn')

@@ -51,6 +51,7 @@ test('a scan finds every skill that can be read, and follows each change', async
   writeFileSync(secret, 'tulip')
   writeFiles(place.workspacePath, {
     '.zolvar/skills/d-repo/SKILL.md': skill('skillKey: ravoror:frontend-dev\nname: d-repo', ''),
+    '.zolvar/skills/b/SKILL.md': skill('name: b-new'),
     '.zolvar/skills/link/x': '',
   })
   const link = join(place.workspacePath, '.zolvar/skills/link/SKILL.md')
@@ -58,12 +59,13 @@ test('a scan finds every skill that can be read, and follows each change', async
 
   expect(await scan()).toMatchObject([
     { id: 'builtin:ravoror:frontend-dev', domain: 'dev', defaultEnabled: true, undeletableReason: 'SEEDED' },
+    { name: 'b-new', ofWorkspace: true },
     { id: join(skills, 'b'), description: '我的\nMine', domain: 'office', defaultEnabled: false, deletable: true },
     { name: 'c-deep', description: 'No head here', integrity: 'untracked' },
     { name: 'd-repo', description: '暂无简介', defaultEnabled: false },
   ])
   writeFileSync(join(skills, 'b/SKILL.md'), skill('name: b-new'))
-  expect((await scan())[1]?.name).toBe('b-new')
+  expect((await scan())[2]).toMatchObject({ name: 'b-new', ofWorkspace: false })
   for (const path of [link, secret, join(skills, 'b/inner/SKILL.md')])
     await expect(readSkillContent(path, place)).rejects.toMatchObject({ code: 'SKILL_PATH_DENIED' })
 })

@@ -41,12 +41,12 @@ function formatSkillUsageHint({ lastUsedAt, useCount = 0 }: ListedSkill): string
 }
 
 function tileOf(skill: ListedSkill): Tile {
-  const { dir, name, description, integrity } = skill
+  const { dir, name, description, integrity, ofWorkspace } = skill
   const isOn = isEnabled(skill)
   return {
     id: dir,
     title: name,
-    tag: integrity === 'changed' ? t('skill_changed') : undefined,
+    tag: integrity === 'changed' ? t('skill_changed') : ofWorkspace ? t('workspace') : undefined,
     description,
     hint: formatSkillUsageHint(skill) || t('skill_open_hint'),
     footer: html`
