@@ -17,6 +17,7 @@ import { randomSuffix } from '../foundation/base/random-suffix.ts'
 import { oneLine, trimmed } from '../foundation/base/unknown-value.ts'
 import type { RunState } from '../foundation/core-client/core-protocol.ts'
 import { zolvarDefaultWorkspaceDir } from '../foundation/home/agent-home.ts'
+import { unpackMessageMeta } from '../foundation/messages/message-meta.ts'
 import {
   type AgentRunEvent,
   agentRunEventFromServicePayload,
@@ -227,11 +228,27 @@ export class AgentService extends EventEmitter<{ event: [AgentServiceEvent] }> {
     }
     const row = await gateway.invokeRpc('memory.session_get', { sessionId })
     if (!row) throw codedError('SESSION_NOT_FOUND', '会话不存在或已删除')
-    const moves = declared ? workspaceKey(declared) !== workspaceKey(row.workspacePath) : !row.workspacePath
-    if (moves && workspacePath) await bindSessionWorkspace(gateway, sessionId, workspacePath)
+    const moves = declared
+      ? workspaceKey(declared) !== workspaceKey(row.workspacePath)
+      : shown && !row.workspacePath && !(await this.#hasWorkOfUser(sessionId))
+    if (moves) await bindSessionWorkspace(gateway, sessionId, workspacePath)
     // Whoever writes on in it must find it in the list again.
     if (row.archived) await gateway.invokeRpc('memory.session_archive', { sessionId, archived: false })
     return sessionId
+  }
+
+  /**
+   * He has asked the agent for something there. What it made lies in the default folder: in another one, 'delete the notes
+   * again' would mean other notes.
+   */
+  async #hasWorkOfUser(sessionId: string) {
+    const messages = await this.#gateway.invokeRpc('memory.messages_recent', { sessionId, limit: 200 })
+    const isOfPeer = this.peerNameIn(sessionId) !== ''
+    return messages.some(({ role, content: stored }, index) => {
+      const { content, meta } = unpackMessageMeta(stored)
+      if (role !== 'user' || meta?.trigger || peerWordsIn(content) !== null) return false
+      return !isOfPeer || messages[index + 1]?.role === 'assistant' // else it was said to the other machine
+    })
   }
 
   /** The request stays active until its executor completes it. */

@@ -3,6 +3,9 @@ import { expect, test } from 'vitest'
 import type { AgentServiceTaskCancel } from '../../src/agent/turn/agent-service-task.ts'
 import { claimSessionTurn } from '../../src/agent/turn/session-turns.ts'
 import { AgentService, type AgentServiceEvent } from '../../src/entrances/agent-service.ts'
+import { packMessageMeta } from '../../src/foundation/messages/message-meta.ts'
+import { inboundText } from '../../src/services/peer/letters.ts'
+import type { PeerEnvelope } from '../../src/services/peer/wire.ts'
 import { startCoreGateway } from '../fixtures/agent/core-gateway.ts'
 import { tempDir } from '../fixtures/files/temp-dir.ts'
 
@@ -40,6 +43,23 @@ test('a task is pinned to its session’s workspace, and one that cannot run is 
   await gateway.invokeRpc('memory.message_append', { sessionId: id, role: 'user', content: 'hi' })
   await toFolder()
   expect(await gateway.invokeRpc('memory.session_get', { sessionId })).toMatchObject({ workspacePath: declared })
+
+  // What the user has had done without a folder lies in the default one, and so does what he means next.
+  const letter = inboundText({ from: { peerId: 'p', name: 'bob' }, hops: 1, text: 'And you?' } as PeerEnvelope)
+  for (const [question, workspacePath] of [
+    ['Write my notes', null],
+    [letter, later],
+    [packMessageMeta('Write the report', { trigger: { kind: 'schedule' } }, { role: 'user' }), later],
+  ] as const) {
+    const { id: sessionId } = await gateway.invokeRpc('memory.session_create', {})
+    for (const [role, content] of [
+      ['user', question],
+      ['assistant', 'Done'],
+    ] as const)
+      await gateway.invokeRpc('memory.message_append', { sessionId, role, content })
+    await service.submitTask({ text: 'Delete them again', sessionId })
+    expect(await gateway.invokeRpc('memory.session_get', { sessionId })).toMatchObject({ workspacePath })
+  }
 })
 
 test('reports become events until the task ends, and a stop reaches the session’s oldest task', async () => {
