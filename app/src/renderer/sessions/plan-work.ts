@@ -3,6 +3,8 @@ import { bridge } from '../core/bridge.ts'
 import { gatewayCall } from '../core/gateway.ts'
 import { readRunChanges } from '../panes/changes/plan/review.ts'
 
+const NAMED_FILES = 20
+
 async function readPlansOf(sessionId: string) {
   const { plans } = await gatewayCall('agent.plans_in_review', { sessionId })
   const read = async ({ runId }: { runId: string }) => ({ runId, ...(await readRunChanges({ runId, sessionId })) })
@@ -13,6 +15,20 @@ async function readPlansOf(sessionId: string) {
 export async function readUnappliedPlans(sessionIds: readonly string[]) {
   const plans = (await Promise.all(sessionIds.map((id) => readPlansOf(id).catch(() => [])))).flat()
   return { fileCount: plans.reduce((sum, { changes }) => sum + changes.length, 0), runIds: plans.map((p) => p.runId) }
+}
+
+/** For the agent: behind an answer that asks the user to apply them, his next message reads as if he had. Never fails. */
+export async function unappliedPlansBlock(sessionId: string): Promise<string> {
+  const plans = await readPlansOf(sessionId).catch(() => [])
+  const changes = plans.flatMap((plan) => plan.changes).filter(({ isApplied }) => !isApplied)
+  const paths = [...new Set(changes.map(({ repoPath }) => repoPath))]
+  if (!paths.length) return ''
+  const named =
+    paths.slice(0, NAMED_FILES).join('、') + (paths.length > NAMED_FILES ? ` 等 ${paths.length} 个文件` : '')
+  return (
+    `【计划的改动 · 还没有应用】\n并行执行改好的内容还在「变更」面板里等用户审核，没有进入工作区：${named}\n` +
+    '任务要用到这些改动（测试、提交、部署、接着改等）时，先请用户应用，不要拿工作区里的旧内容当作改好的。'
+  )
 }
 
 /** Onto their branches, as nobody asks for the worktrees any more. */

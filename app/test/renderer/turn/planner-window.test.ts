@@ -12,7 +12,7 @@ import { startDesktop } from '../../fixtures/desktop/desktop.ts'
 import { gitRepo } from '../../fixtures/files/git-repo.ts'
 import { until } from '../../fixtures/waiting.ts'
 import { showPane, workIn } from '../panes/pane-steps.ts'
-import { answered, newChat, reload, send, view, viewedSession } from '../sessions/session-steps.ts'
+import { answered, newChat, reload, send, textOfRequest, view, viewedSession } from '../sessions/session-steps.ts'
 import { NEVER, stored } from './turn-steps.ts'
 
 const PNG = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg=='
@@ -311,6 +311,18 @@ test('a plan that was stopped for another question leaves the pane, and can go o
   await view(page, asked)
   await answered(page, PLANNER_ANSWER)
   await changeIds(page).toEqual(['A::a.txt', 'B::b.txt'])
+
+  // Behind 'please apply the changes', the next message reads as if that had been done.
+  async function requestFor(question: string) {
+    await send(page, question)
+    const request = await app.model.received(app.model.requests.length + 1)
+    await answered(page, '三点。')
+    return textOfRequest(request)
+  }
+  expect(await requestFor('部署')).toMatch(/还没有应用.*a\.txt、b\.txt/)
+  await page.click('#changes-review-apply')
+  await page.waitForSelector('#changes-review-restore:enabled')
+  expect(await requestFor('现在部署')).not.toContain('还没有应用')
 })
 
 test('a plan of one worker hands the turn back to the loop, without the tool that led there', async () => {

@@ -12,6 +12,7 @@ import { settings } from '../../models/settings-store.ts'
 import { getSessionChangeRowsForAgent } from '../../panes/files/store/change-rows.ts'
 import { currentSessionId } from '../../sessions/chat-state.ts'
 import { sessionHandoff } from '../../sessions/handoff.ts'
+import { unappliedPlansBlock } from '../../sessions/plan-work.ts'
 import { agentLanguagePrompt } from '../../ui/i18n.ts'
 import { throwIfAgentAborted } from '../abort.ts'
 import { agentPrepStepDone, agentPrepStepSkip, agentPrepStepStart } from './checklist.ts'
@@ -59,7 +60,7 @@ export async function buildSystemMessage(
     })
     throwIfAgentAborted(signal)
   }
-  const [indexOk, graphIndexOk, tools, userRules, diagnostics] = await Promise.all([
+  const [indexOk, graphIndexOk, tools, userRules, diagnostics, unappliedPlans] = await Promise.all([
     gateCodeIndex(options, allowCodebase && !skipFastIndex),
     gateStructureIndex(options, skipFastIndex),
     options.tools,
@@ -67,6 +68,7 @@ export async function buildSystemMessage(
     allowCodebase && wantsDiagnostics && workspacePath
       ? fetchWorkspaceDiagnosticsContext(userQuery, sessionId, workspacePath)
       : '',
+    unappliedPlansBlock(sessionId),
   ])
   throwIfAgentAborted(signal)
 
@@ -93,7 +95,12 @@ export async function buildSystemMessage(
     compactMcpTools: tools.some((tool) => isMcpServerToolName(tool.function.name)),
     hasContinueCheckpoint: options.resumes,
     hasActiveRun: true,
-    turnDataChunks: [allowCodebase && workspacePath ? buildEditorContextBlock(focus) : '', diagnostics, userRules],
+    turnDataChunks: [
+      allowCodebase && workspacePath ? buildEditorContextBlock(focus) : '',
+      diagnostics,
+      userRules,
+      unappliedPlans,
+    ],
     continueFromSessionId: sessionHandoff(sessionId),
   })
   throwIfAgentAborted(signal)
