@@ -198,14 +198,18 @@ function skillPathOf({ id, skillPath }: SkillEntry): string {
   return id.endsWith('SKILL.md') ? id : `${id.replace(/[\\/]$/, '')}/SKILL.md`
 }
 
+export const skillPlaceLines = (skill: SkillEntry, workspacePath: string) => [
+  `> SKILL.md：${localNameIn(workspacePath, skillPathOf(skill))}`,
+  ...(skill.dir ? [`> 技能目录：${localNameIn(workspacePath, skill.dir)}`, '> host_exec 时 cwd 设为该目录。'] : []),
+]
+
 function formatSkill(skill: RecalledSkill, workspacePath: string): string {
-  const { score, semanticScore, dir, installSource } = skill
+  const { score, semanticScore, installSource } = skill
   const semantic = typeof semanticScore === 'number' ? `，语义 ${semanticScore.toFixed(3)}` : ''
   return [
     `### 技能：${skill.name || skill.id}`,
     typeof score === 'number' && `> 召回分数：${score.toFixed(3)}${semantic}`,
-    `> SKILL.md：${localNameIn(workspacePath, skillPathOf(skill))}`,
-    dir && `> 技能目录：${localNameIn(workspacePath, dir)}\n> host_exec 时 cwd 设为该目录。`,
+    ...skillPlaceLines(skill, workspacePath),
     skill.integrity === 'changed' &&
       `> ⚠ 该技能安装后本地内容已变更${installSource ? `（来源 ${installSource}）` : ''}：可能与市场版本不一致。`,
     (skill.description ?? '').trim().slice(0, SKILL_DESCRIPTION_MAX_CHARS),

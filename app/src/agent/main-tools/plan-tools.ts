@@ -7,6 +7,7 @@ import { type ChangeFields, changeReceipt, fingerprintJson } from '../../foundat
 import { keepRecord } from '../../foundation/home/kept-record.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
 import { type PlanRecord, zonedTimeText } from '../plans/plan-record.ts'
+import { skillIdsOf } from '../plans/plan-skills.ts'
 import { assertRuns, neverRuns, nextRun, scheduleFacts } from '../plans/recurrence.ts'
 import { confirmWorkspaceBinding } from '../tool-calls/workspace-consent.ts'
 import type { MainToolDeps, MainToolHandler, MainToolHandlers, ToolPlans } from './main-tool.ts'
@@ -137,6 +138,14 @@ export function createPlansHandlers(deps: MainToolDeps): MainToolHandlers {
       }
     }
 
+  const withSkillIds =
+    (handler: MainToolHandler): MainToolHandler =>
+    async (args, ctx) => {
+      if (!Array.isArray(args.skillIds)) return handler(args, ctx)
+      const place = { userData: userDataPath, workspacePath: trimmed(args.workspace) || ctx.workspacePath }
+      return handler({ ...args, skillIds: await skillIdsOf(place, args.skillIds) }, ctx)
+    }
+
   /** A plan's runs may write in its workspace, so naming one must be no way around the sandbox. */
   const withConsent =
     (tool: string, handler: MainToolHandler): MainToolHandler =>
@@ -180,8 +189,8 @@ export function createPlansHandlers(deps: MainToolDeps): MainToolHandlers {
   })
 
   return {
-    plan_create: withConsent('plan_create', createPlan),
-    plan_update: withConsent('plan_update', updatePlan),
+    plan_create: withConsent('plan_create', withSkillIds(createPlan)),
+    plan_update: withConsent('plan_update', withSkillIds(updatePlan)),
 
     plan_list: async () => (plans ? listPlans(plans.plansStore.list()) : { error: NO_STORE }),
 

@@ -1,28 +1,11 @@
 // The system message of a plan's run, which has no window and so none of a window's context.
-import { dirname, resolve } from 'node:path'
 import { ASSISTANT_IDENTITY, formatZolvarSystemBlock, loadZolvarInstructions } from '../../foundation/home/zolvar-md.ts'
-import { type ScannedSkill, type SkillPlace, scanSkillFiles } from '../../services/skills/scanner.ts'
+import type { SkillPlace } from '../../services/skills/scanner.ts'
 import type { PlanRecord } from './plan-record.ts'
+import { buildTaskSkillsSystem } from './plan-skills.ts'
 
-const MAX_SKILLS = 4
-const MAX_SKILL_CHARS = 8000
 const RULES_MAX_CHARS = 8000
 const TASK_MAX_CHARS = 4000
-
-function skillSection({ content: { name, description, content } }: ScannedSkill) {
-  return `### 技能：${name}\n${description ? `> ${description}\n\n` : ''}${content.slice(0, MAX_SKILL_CHARS)}`
-}
-
-/** An id may also be a skill's folder or file. Only what a scan finds is read. */
-async function buildTaskSkillsSystem(place: SkillPlace, skillIds: readonly string[]): Promise<string> {
-  const scanned = skillIds.length ? await scanSkillFiles(place) : []
-  const find = (id: string) => {
-    const dir = resolve(id.endsWith('SKILL.md') ? dirname(id) : id)
-    return scanned.find(({ entry }) => entry.id === id) ?? scanned.find(({ entry }) => entry.dir === dir) ?? []
-  }
-  const sections = skillIds.slice(0, MAX_SKILLS).flatMap(find).map(skillSection)
-  return sections.length ? `【定时任务关联技能】\n\n${sections.join('\n\n---\n\n')}` : ''
-}
 
 export async function buildPlanSystemMessage(place: SkillPlace, plan: PlanRecord, task: string): Promise<string> {
   return [

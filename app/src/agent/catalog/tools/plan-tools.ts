@@ -38,7 +38,7 @@ export const PLAN_TOOLS = [
       onceAt: string('只跑一次的本地时间，ISO8601 格式，与 rrule 二选一，例 2026-05-26T09:00:00'),
       prompt: string('计划要执行的完整任务说明：定时型写到点要做什么；目标型写什么状态算达成，它是每一轮交接的依据'),
       description: string('用户对定时任务的完整描述（自然语言兜底，缺 rrule/onceAt 时据此解析）'),
-      skillIds: array({ type: 'string' }, '可选关联技能 id 列表'),
+      skillIds: array({ type: 'string' }, '可选关联技能 id 列表，也可写技能的名称或目录；执行时看不到没有列出的技能'),
       todos: array({ type: 'string' }, '可选 TODO 清单，每项是一个可执行检查项'),
       workspace: string('可选：计划运行的工作空间（本地绝对路径，例 D:\\projects\\shop）；留空 = 当前会话的工作空间'),
     },
