@@ -552,8 +552,9 @@ test('against a server: a first task, the drawers, the phone app, and pairings t
   ])
   // Others go on in these: what the user writes gets into them only when told to.
   const gateway = await server.connect('/gateway')
-  const ofChat = packMessageMeta('hi from a chat', { trigger: { kind: 'channel' } }, { role: 'user' })
-  for (const content of [ofChat, '【内网 Agent 来信 · bob】\n来源 peerId：b；对端会话：-；跳数：1\n\nhi from a peer']) {
+  const triggered = (kind: string) => packMessageMeta(`hi from ${kind}`, { trigger: { kind } }, { role: 'user' })
+  const ofPeer = '【内网 Agent 来信 · bob】\n来源 peerId：b；对端会话：-；跳数：1\n\nhi from a peer'
+  for (const content of [triggered('channel'), ofPeer, triggered('alive')]) {
     const { id: sessionId } = await gateway.call('memory.session_create')
     await gateway.call('memory.message_append', { sessionId, role: 'user', content })
   }
