@@ -55,7 +55,7 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     const formatted = { matched: false, value: '4242 4242' }
     expect(await call('type', { selector: '[name=card]', text: '42424242' })).toMatchObject(formatted)
     expect(await call('fill', { selector: '[name=zip]', text: '123456' })).toMatchObject({ value: '12345' })
-    for (const name of ['price', 'code', 'gift', 'phone', 'fax', 'site'])
+    for (const name of ['price', 'code', 'gift', 'phone', 'fax', 'site', 'pin'])
       expect(await attempt('fill', { selector: `[name=${name}]`, text: 'new' }), name).toMatchObject({ ok: false })
     expect(await attempt('type', { selector: '#buy', text: 'new' })).toMatchObject({ ok: false })
     expect(await attempt('select_option', { selector: 'select', value: 'air', timeoutMs: 500 })).toMatchObject({
@@ -66,6 +66,8 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     await call('click', { selector: '[name=gift]' }) // below the switch that its label draws
     await call('click', { selector: '[name=news]' })
     await call('click', { selector: '#terms' }) // in its middle lies a link
+    await call('click', { selector: '#digits' }) // which stand for a field that is not seen
+    await call('type', { selector: '[name=pin]', text: '42' })
     await call('type', { selector: '#mail', text: '\r\nthe plan\r\nBob' })
     expect(await read('mail.innerHTML')).toMatch(/<b>Ann<\/b>.*<a href="\/">agreed<\/a>.*the plan<.*Bob</)
     const reply = '<div><br></div><div><br></div><blockquote>Ann wrote: when?</blockquote>'
@@ -94,6 +96,7 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
       terms: 'on',
       fax: '',
       site: '',
+      pin: '42',
     })
   },
 

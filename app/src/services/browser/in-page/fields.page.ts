@@ -1,6 +1,6 @@
 // Reads and writes form fields from inside the page, with the events that a user's action would send.
 import { matches, ofDocument } from './dom.page.ts'
-import { contains, isEmptyBox, isLaidOut, optionLabelOf, propertyOf, roundBox, selectorHint } from './elements.page.ts'
+import { contains, isInView, isLaidOut, optionLabelOf, propertyOf, roundBox, selectorHint } from './elements.page.ts'
 import { hasTag } from './frames.page.ts'
 import { scrollToCentre } from './pointer.page.ts'
 import type { Attempt, Field } from './reports.ts'
@@ -22,7 +22,7 @@ const NOT_A_FIELD = '目标不可输入文本，请改用其中的 input、texta
 const NOT_SHOWN =
   '目标没有显示在页面上（页面常为手机另备一份同名表单，或它在未打开的对话框、折叠区里），写进去不会生效：用 browser_snapshot 找到显示出来的那个'
 const TRAP =
-  '用户看不到这个输入框：多半是识别机器人的陷阱，填了它，整份表单会被当作垃圾信息丢弃，页面却照样显示已收到。留空；同名的输入框若显示在页面上，填那一个'
+  '用户现在看不到这个输入框。如果它在点开才出现的面板里（登录、搜索、筛选），或页面用一排方格代替它（验证码），先用 browser_click 点开面板或点方格，再输入；否则它是识别机器人的陷阱，填了它，整份表单会被当作垃圾信息丢弃，页面却照样显示已收到：留空，同名的输入框若显示在页面上，填那一个'
 const NOT_TAKEN = '控件不接受这个值：数字不带分隔符，日期用 YYYY-MM-DD，时间用 HH:MM，颜色用 #RRGGBB'
 const NO_DROP_ZONE =
   '目标没有接受文件：它既不是文件控件，也不是拖放区；会弹出文件选择框的按钮，请改用页面里的 input[type=file]（可能是隐藏的）'
@@ -56,16 +56,14 @@ function setNativeValue(field: TextField & { _valueTracker?: { setValue?(value: 
   Reflect.set(prototype, 'value', value, field)
 }
 
-/** That its form sends, though it has no size or lies where no scrolling leads. An editor's own has no name. */
+/**
+ * That its form sends, though it has no size or lies where no scrolling leads. An editor's own has no name, and one that
+ * a page draws as boxes, as for a code, gets the focus from them.
+ */
 function isTrap(field: TextField): boolean {
-  function isInView() {
-    const box = field.getBoundingClientRect()
-    const { innerWidth, innerHeight } = field.ownerDocument.defaultView ?? window
-    return !isEmptyBox(box) && box.right > 0 && box.bottom > 0 && box.left < innerWidth && box.top < innerHeight
-  }
-  if (!field.name || !field.form || isInView()) return false
+  if (!field.name || !field.form || focusedIn(field.ownerDocument) === field || isInView(field)) return false
   scrollToCentre(field)
-  return !isInView()
+  return !isInView(field)
 }
 
 /**
