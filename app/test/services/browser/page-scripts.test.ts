@@ -274,10 +274,12 @@ describe('in a page', () => {
   test('a long page tells first what its user reads first', async () => {
     const offers = '<p>Blue bicycle helmet'.repeat(500)
     const alert = '<p role="alert">Choose a size</p>'
+    const toast = '<div role="alert"><p style="position: fixed; top: 0">Choose a size</p></div>'
     const dialog = '<div style="position: fixed; inset: 0"><p>Your card was declined</p><button>OK</button></div>'
     for (const [html, rest] of [
-      [offers + alert + dialog, /^[^；]*「Your card was declined OK \/ Choose a size」；/],
+      [offers + toast + dialog, /^[^；]*「Your card was declined OK \/ Choose a size」；/],
       [alert + offers, /^页面文本/],
+      [offers + alert, /^页面文本/], // of an offer down there
       [`<div style="position: fixed; inset: 0; overflow: auto">${offers}</div>`, /^页面文本/],
     ] as const) {
       await open(html)

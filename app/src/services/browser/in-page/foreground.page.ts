@@ -1,7 +1,7 @@
 // What a user reads first on a long page, and the page's text has last: a dialog, or a word on what was just done.
 import { oneLine } from '../../../foundation/base/unknown-value.ts'
 import { matches } from './dom.page.ts'
-import { shownTextIn } from './elements.page.ts'
+import { isInView, shownTextIn } from './elements.page.ts'
 import { TEXT_PREVIEW_LENGTH } from './text-preview.ts'
 import { messagesShown } from './watchers.page.ts'
 
@@ -16,11 +16,16 @@ function layerInFront(): Element | null {
   return at
 }
 
+/** Far down the page it may be about another offer: "Sold out". What pops up often leaves the box around it behind. */
+const isPartInView = (region: Element) => [region, ...region.querySelectorAll('*')].some(isInView)
+
 export function foregroundNote(pageText: string): string | undefined {
   if (pageText.length <= TEXT_PREVIEW_LENGTH) return undefined
   const shown = oneLine(pageText.slice(0, TEXT_PREVIEW_LENGTH))
   const layer = layerInFront()
-  const messages = [...messagesShown()].flatMap(([region, text]) => (layer?.contains(region) ? [] : text))
+  const messages = [...messagesShown()].flatMap(([region, text]) =>
+    isPartInView(region) && !layer?.contains(region) ? text : [],
+  )
   const texts = [layer ? oneLine(shownTextIn(layer)) : '', ...messages]
   const text = texts.filter((each) => each && !shown.includes(each.slice(0, BEGINNING))).join(' / ')
   return text ? `页面最前面显示着对话框或提示：「${text.slice(0, FOREGROUND_LENGTH)}」` : undefined
