@@ -20,7 +20,8 @@ export async function readUnappliedPlans(sessionIds: readonly string[]) {
 /** For the agent: behind an answer that asks the user to apply them, his next message reads as if he had. Never fails. */
 export async function unappliedPlansBlock(sessionId: string): Promise<string> {
   const plans = await readPlansOf(sessionId).catch(() => [])
-  const changes = plans.flatMap((plan) => plan.changes).filter(({ isApplied }) => !isApplied)
+  // What was applied by the agent and has gone on since differs too, and must not be asked for again.
+  const changes = plans.flatMap((plan) => plan.changes).filter(({ isApplied, mainDirty }) => !isApplied && !mainDirty)
   const paths = [...new Set(changes.map(({ repoPath }) => repoPath))]
   if (!paths.length) return ''
   const named =

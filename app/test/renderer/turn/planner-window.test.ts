@@ -1,6 +1,6 @@
 // Sub-agents and planner runs in the real window, from the first card to the files in the workspace.
 
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
@@ -319,7 +319,9 @@ test('a plan that was stopped for another question leaves the pane, and can go o
     await answered(page, '三点。')
     return textOfRequest(request)
   }
-  expect(await requestFor('部署')).toMatch(/还没有应用.*a\.txt、b\.txt/)
+  writeFileSync(join(project, 'b.txt'), 'applied, and gone on since')
+  expect(await requestFor('部署')).toMatch(/还没有应用.*：a\.txt\\n/)
+  rmSync(join(project, 'b.txt'))
   await page.click('#changes-review-apply')
   await page.waitForSelector('#changes-review-restore:enabled')
   expect(await requestFor('现在部署')).not.toContain('还没有应用')
