@@ -167,8 +167,9 @@ export function fetchSharedMemoryBlock(
 
     const lines: string[] = []
     let chars = 0
-    for (const { content } of usable) {
-      const line = `- ${compactPlainText(content, SHARED_MEMORY_LINE_CHARS)}`
+    for (const { createdAt, content } of usable) {
+      const time = createdAt ? `${planTimeText(new Date(createdAt))} ` : ''
+      const line = `- ${time}${compactPlainText(content, SHARED_MEMORY_LINE_CHARS)}`
       chars += line.length + 1
       if (chars > lim.SHARED_MEMORY_BLOCK_MAX_CHARS) break
       lines.push(line)
@@ -178,7 +179,7 @@ export function fetchSharedMemoryBlock(
     if (!lines.length) return ''
     return [
       `【共享记忆 · 局域网其他机器沉淀 · ${mode === 'semantic' ? '语义召回' : '关键词召回'} · 非本会话、非本机项目记忆】`,
-      '这些条目来自同网段的其他机器（共同的结论/踩过的坑）。与用户最新输入或本机项目记忆冲突时，以本机和用户输入为准。',
+      '这些条目来自同网段的其他机器（共同的结论/踩过的坑）。与用户最新输入或本机项目记忆冲突时，以本机和用户输入为准；互相矛盾时以时间较新的为准。',
       ...lines,
     ].join('\n')
   })

@@ -85,6 +85,11 @@ function createClaim(client: PoolClient, runId: string, { nodeId, batchSize, row
     const hashes = rows.map(({ content }) => contentHash(content))
     try {
       await client.query('BEGIN')
+      // A merged text is no newer than what it was made of: it must not win over a later correction.
+      const { rows: known } = await client.query(
+        'SELECT max(updated_at) AS newest FROM shared_memory WHERE id = ANY($1) OR content_hash = ANY($2)',
+        [mergedIds, hashes],
+      )
       const { rowCount } = await client.query(
         `UPDATE shared_memory SET status = 'merged', updated_at = now()
          WHERE id = ANY($1) AND status = 'active' AND content_hash <> ALL($2)`,
@@ -92,7 +97,10 @@ function createClaim(client: PoolClient, runId: string, { nodeId, batchSize, row
       )
       for (const row of rows) await client.query(buildUpsertQuery(row, nodeId))
       // The merged text may be one that was folded before.
-      await client.query(`UPDATE shared_memory SET status = 'active' WHERE content_hash = ANY($1)`, [hashes])
+      await client.query(
+        `UPDATE shared_memory SET status = 'active', updated_at = COALESCE($2, updated_at) WHERE content_hash = ANY($1)`,
+        [hashes, known[0].newest],
+      )
       await client.query('COMMIT')
       return rowCount ?? 0
     } catch (cause) {

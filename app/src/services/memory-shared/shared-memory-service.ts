@@ -291,9 +291,10 @@ const asStored = (text: string) => oneLine(text.replaceAll('\0', ' '))
 const reasonOf = (error: unknown) => trimmed(Object(error).message) || codeOf(error) || messageOf(error)
 
 /** The two likenesses have different ranges, so each mode has a threshold of its own. */
-function hitOf({ id, distance, similarity, ...row }: RecallRow) {
+function hitOf({ id, distance, similarity, updatedAt, ...row }: RecallRow) {
   const likeness = distance === null ? similarity : 1 - distance
   const score = Number.isFinite(likeness) ? likeness : 0
   const mode = distance === null ? 'keyword' : 'semantic'
-  return { ...row, id: Number(id), score, injectScore: clampNumber(score, 0, 1, 0), mode }
+  const injectScore = clampNumber(score, 0, 1, 0)
+  return { ...row, id: Number(id), createdAt: updatedAt.getTime(), score, injectScore, mode }
 }

@@ -48,6 +48,7 @@ export interface RecallRow {
   kind: string
   importance: number
   scope: string
+  updatedAt: Date
   distance: number | null
   similarity: number
 }
@@ -60,7 +61,7 @@ export function buildRecallQuery(query: string, vector: number[] | undefined, li
     ? `CASE WHEN embedding_dim = ${bound(vector.length)} THEN embedding <=> ${bound(vectorLiteral(vector))}::vector END`
     : 'NULL::float8'
   const similarity = server.hasTrgm ? `similarity(content, ${bound(query)})` : '0'
-  const text = `SELECT id, content, kind, importance, scope, ${distance} AS distance, ${similarity} AS similarity
+  const text = `SELECT id, content, kind, importance, scope, updated_at AS "updatedAt", ${distance} AS distance, ${similarity} AS similarity
     FROM shared_memory
     WHERE status = 'active' AND scope = 'global'
     ORDER BY COALESCE(${distance}, 1 - ${similarity}), importance DESC, last_used_at DESC NULLS LAST, updated_at DESC

@@ -126,7 +126,7 @@ test.skipIf(!postgresAvailable)('what the window has learned, another program re
   for (const name of ['model-settings.json', 'shared-memory.json'])
     writeFileSync(join(other.userData, name), readFileSync(join(app.userData, name)))
   await runHeadless(other, 'What is the staging server called?', env)
-  expect(lastTurnOf(app)).toMatch(/【共享记忆.*- The staging server is called otter/)
+  expect(lastTurnOf(app)).toMatch(/【共享记忆.*- \d{4}\S+ \S+ The staging server is called otter/)
   expect(lastTurnOf(app)).not.toContain('tulip')
   expect(app.mainLog()).not.toContain(postgres.login.password)
 })

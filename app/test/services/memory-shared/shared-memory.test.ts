@@ -177,7 +177,8 @@ describe.skipIf(!postgresAvailable)('with a server', () => {
     expect(await consolidate(ann)).toEqual({ ok: false, reason: 'locked_or_cooldown' })
 
     await sql(
-      `UPDATE memory_consolidations SET finished_at = now() - interval '7 hours'; DELETE FROM shared_memory WHERE id > 4`,
+      `UPDATE memory_consolidations SET finished_at = now() - interval '7 hours'; DELETE FROM shared_memory WHERE id > 4;
+       UPDATE shared_memory SET updated_at = '2026-01-01Z'`,
     )
     const running = consolidate(ann)
     await expect.poll(() => session.service.requests.length).toBe(3)
@@ -189,5 +190,7 @@ describe.skipIf(!postgresAvailable)('with a server', () => {
       { content: 'we use pnpm' },
       { content: 'tabs, not blanks' },
     ])
+    const { results } = await bob.sharedMemory.recall('pnpm', { limit: 1 })
+    expect(results, 'no newer than what it was made of').toMatchObject([{ createdAt: Date.UTC(2026, 0) }])
   })
 })
