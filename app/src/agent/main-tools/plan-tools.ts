@@ -7,7 +7,7 @@ import { type ChangeFields, changeReceipt, fingerprintJson } from '../../foundat
 import { keepRecord } from '../../foundation/home/kept-record.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
 import { type PlanRecord, zonedTimeText } from '../plans/plan-record.ts'
-import { skillIdsOf } from '../plans/plan-skills.ts'
+import { findSkillIds } from '../plans/plan-skills.ts'
 import { assertRuns, neverRuns, nextRun, scheduleFacts } from '../plans/recurrence.ts'
 import { confirmWorkspaceBinding } from '../tool-calls/workspace-consent.ts'
 import type { MainToolDeps, MainToolHandler, MainToolHandlers, ToolPlans } from './main-tool.ts'
@@ -138,12 +138,15 @@ export function createPlansHandlers(deps: MainToolDeps): MainToolHandlers {
       }
     }
 
+  /** One that is not found stays as it was named: the plan's runs will say so. */
   const withSkillIds =
     (handler: MainToolHandler): MainToolHandler =>
     async (args, ctx) => {
-      if (!Array.isArray(args.skillIds)) return handler(args, ctx)
+      const { skillIds: named } = args
+      if (!Array.isArray(named)) return handler(args, ctx)
       const place = { userData: userDataPath, workspacePath: trimmed(args.workspace) || ctx.workspacePath }
-      return handler({ ...args, skillIds: await skillIdsOf(place, args.skillIds) }, ctx)
+      const ids = await findSkillIds(place, named)
+      return handler({ ...args, skillIds: ids.map((id, at) => id ?? named[at]) }, ctx)
     }
 
   /** A plan's runs may write in its workspace, so naming one must be no way around the sandbox. */

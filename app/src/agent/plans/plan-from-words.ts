@@ -3,6 +3,7 @@ import { findJsonObject } from '../../foundation/base/model-json.ts'
 import { fieldsOf, listOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { chatCompletion } from '../run/chat-completion.ts'
 import { normalizePlan, type PlanRecord, zonedTimeText } from './plan-record.ts'
+import { findSkillIds } from './plan-skills.ts'
 
 const PARSE_SYSTEM = `你是 Zolvar Agent 的计划解析器。用户用自然语言描述一个定时任务，你只输出一个 JSON 对象，不要 markdown 代码围栏。
 字段：
@@ -64,5 +65,9 @@ export async function parsePlanFromText(userData: string, request: CreatePlanReq
   const reply = await chatCompletion(userData, text.trim(), system, { route, model })
   const draft = findJsonObject(reply, 'prompt') ?? findJsonObject(reply, 'name')
   if (!draft) throw new Error('模型未返回有效 JSON')
-  return planOf(draft, request, { workspace: fieldsOf(structured).workspace, ...scheduleOf(draft, request) })
+  const { workspace } = fieldsOf(structured)
+  // The model has not been told which there are, and makes some up.
+  const found = await findSkillIds({ userData, workspacePath: trimmed(workspace) }, listOf(draft.skillIds))
+  const skillIds = found.filter((id) => id !== undefined)
+  return planOf({ ...draft, skillIds }, request, { workspace, ...scheduleOf(draft, request) })
 }

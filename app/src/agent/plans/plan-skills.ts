@@ -25,10 +25,10 @@ async function skillFinder(place: SkillPlace) {
   }
 }
 
-/** One that is not found stays as it was named. */
-export async function skillIdsOf(place: SkillPlace, named: readonly unknown[]): Promise<string[]> {
+/** Undefined for each that is not found. */
+export async function findSkillIds(place: SkillPlace, named: readonly unknown[]) {
   const find = await skillFinder(place)
-  return named.map((skill) => find(textOf(skill).trim())?.entry.id ?? textOf(skill))
+  return named.map((skill) => find(textOf(skill).trim())?.entry.id)
 }
 
 function skillSection({ entry, content: { name, description, content } }: ScannedSkill, place: SkillPlace) {

@@ -1,7 +1,7 @@
 import { mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { buildTaskSkillsSystem, skillIdsOf } from '../../../src/agent/plans/plan-skills.ts'
+import { buildTaskSkillsSystem, findSkillIds } from '../../../src/agent/plans/plan-skills.ts'
 import { createUserSkill } from '../../../src/services/skills/user-skills.ts'
 import { tempDir, tempHome } from '../../fixtures/files/temp-dir.ts'
 import { writeFiles } from '../../fixtures/files/write-files.ts'
@@ -19,8 +19,8 @@ test('a plan gets the skills that the agent has named, and its runs learn where 
   createUserSkill(place.userData, { name: 'Letter', content: 'Sign as Ann' })
 
   const named = ['Weekly report', 'Weekly-report', `local:${skillPath}`, dir]
-  const [id, ...others] = await skillIdsOf(place, [...named, 'Letter', 'off'])
-  expect([id, ...others]).toEqual([...named.map(() => 'builtin:user:Weekly-report'), 'builtin:user:Letter', 'off'])
+  const [id, ...others] = await findSkillIds(place, [...named, 'Letter', 'off'])
+  expect([id, ...others]).toEqual([...named.map(() => 'builtin:user:Weekly-report'), 'builtin:user:Letter', undefined])
 
   const sections = async () => (await buildTaskSkillsSystem(place, [id!, 'Letter'])).split('\n\n---\n\n')
   const [report, letter] = await sections()
