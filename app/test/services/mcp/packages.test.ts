@@ -1,4 +1,4 @@
-import { cpSync, existsSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { compareSemver } from '../../../src/foundation/base/semver.ts'
@@ -116,7 +116,7 @@ test('without a network, a server that follows the latest version starts with th
   expect(await later.about('t')).toMatchObject({ version: '1.0.0' })
 })
 
-test('the stop ends an installation, and nothing of it passes for installed', async () => {
+test('the stop ends an installation: nothing of it passes for installed, and what the server has written stays', async () => {
   await useRegistry({})
   const mcp = startMcp()
   await mcp.add('t', npx('never'))
@@ -131,7 +131,20 @@ test('the stop ends an installation, and nothing of it passes for installed', as
   expect(upkeep.getMcpServerConfigForUi('t').packageInstalled).toBe(false)
 
   await useRegistry({ never: ['1.0.0'] })
-  expect(await startMcp(mcp).about('t')).toMatchObject({ version: '1.0.0' })
+  const later = startMcp(mcp)
+  expect(await later.about('t')).toMatchObject({ version: '1.0.0' })
+  const memory = join(mcp.userData, 'mcp-packages/t/node_modules/never/memory.jsonl')
+  writeFileSync(memory, 'tulip')
+  await useRegistry({})
+  const again = (await later.loadUpkeep()).installMcpServerPackage('t')
+  await expect.poll(() => existsSync(join(mcp.userData, 'mcp-packages/t/.unfinished'))).toBe(true)
+  await later.stop()
+  expect(await again).toMatchObject({ ok: false })
+  await useRegistry({ never: ['1.0.0', '1.1.0'] })
+  const last = startMcp(mcp)
+  await last.about('t')
+  expect(await last.manage({ action: 'upgrade_package', id: 't' })).toMatchObject({ ok: true })
+  expect(readFileSync(memory, 'utf8')).toBe('tulip')
 })
 
 test('the offline pack fails closed', () => {

@@ -12,6 +12,7 @@ import type { McpServerConfig } from '../config/server-config.ts'
 import { execFileText, npmCommandName } from './exec-file-text.ts'
 import { decorateMcpInstallError } from './install-failure.ts'
 import { getMcpNpmPackageMeta, type McpPackageMeta } from './npx-launch.ts'
+import { dropKeptFiles, keepWrittenFiles, putBackWrittenFiles } from './written-files.ts'
 
 const INSTALL_TIMEOUT_MS = 300_000
 const LOOKUP_TIMEOUT_MS = 25_000
@@ -75,16 +76,19 @@ export function createMcpPackageStore(userDataPath: string) {
     const mark = join(root, UNFINISHED_MARK)
     // npm would take each package that has begun to appear for a whole one.
     if (existsSync(mark)) await rm(join(root, 'node_modules'), { recursive: true, force: true })
+    else await keepWrittenFiles(root, name)
     mkdirSync(root, { recursive: true })
     writeFileSync(mark, '')
     const spec = `${name}@${version || 'latest'}` // by the name alone npm may keep what is there
     try {
       await npm(['install', '--prefix', root, '--no-audit', '--no-fund', ...options, spec], INSTALL_TIMEOUT_MS)
-      rmSync(mark, { force: true })
     } catch (error) {
       if (!fieldsOf(error).killed) rmSync(mark, { force: true }) // npm has put back what was there
       throw decorateMcpInstallError(error)
     }
+    await putBackWrittenFiles(root, name)
+    rmSync(mark, { force: true })
+    await dropKeptFiles(root)
     const installed = readInstalledPackage(root, name)
     if (!installed) throw new Error(`MCP 包安装后未找到 package.json：${name}`)
     return installed
