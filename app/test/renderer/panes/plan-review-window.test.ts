@@ -270,10 +270,11 @@ test('what a worker has left where no review looks is told of, and kept', async 
 
 test('in a folder without git the pane waits for the plan, shows what it expects, and then what the trace tells', async () => {
   const [mayPlan, mayWrite] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  let ending = ''
   const answer = plannerModel({
     tasks: { 'src/a.ts': 'A', 'b.md': 'B' },
     other: ({ messages }) => (messages.at(-1)?.role === 'tool' ? { text: '分头做。' } : { toolCalls: [FAN_OUT] }),
-    work: (turn) => ({ ...acting(turn, writeCall(turn.taskId, 'new\n')), holdEnd: mayWrite.promise }),
+    work: (turn) => ({ ...acting(turn, writeCall(turn.taskId + ending, 'new\n')), holdEnd: mayWrite.promise }),
   })
   const model: ModelScript = (request) =>
     roleOf(request.body) === '规划' ? { ...answer(request), holdEnd: mayPlan.promise } : answer(request)
@@ -281,7 +282,8 @@ test('in a folder without git the pane waits for the plan, shows what it expects
   const log: string[] = []
   page.on('console', (message) => log.push(...(/(?<=^\[plan-trace-diff:)[\w-]+/.exec(message.text()) ?? [])))
   const textsOf = (selector: string) => until(() => page.locator(selector).allTextContents())
-  await workIn(page, tempDir())
+  const folder = tempDir()
+  await workIn(page, folder)
 
   await send(page, '都做了')
   await textsOf('#changes-summary').toEqual(['Plan 规划中 · 等待任务拆解'])
@@ -291,4 +293,10 @@ test('in a folder without git the pane waits for the plan, shows what it expects
   await answered(page, PLANNER_ANSWER)
   await textsOf('#changes-file-list bdi').toEqual(expect.arrayContaining(['a.ts', 'b.md']))
   expect(log.toSorted(), 'in whatever order the answers came').toEqual(['artifacts', 'begin', 'begin', 'mode'])
+
+  // A repository without a commit has no copies either.
+  gitRepo(null, folder)
+  ending = '.bak'
+  await send(page, '再做一份')
+  await textsOf('#changes-file-list bdi').toEqual(expect.arrayContaining(['a.ts.bak', 'b.md.bak']))
 })

@@ -100,7 +100,9 @@ export function trackArtifactsFromStoredTrace(
 export function trackArtifactsFromTrace(trace: readonly TraceEntry[], { sessionId }: { sessionId: string }) {
   const isViewed = sessionId === currentSessionId
   if (isViewed) logPlanTraceWrites(trace)
-  if (isViewed && shouldSuppressPlanTraceDiff()) return
+  // Below the top of a repository, or without a commit, there are no copies, and a plan's workers write here.
+  const hasDirectWorkers = trace.some((entry) => isIsolatedCardEntry(entry) && entry.inWorkspace)
+  if (isViewed && !hasDirectWorkers && shouldSuppressPlanTraceDiff()) return
   const rows = rowsInWorkspace(trace)
   const runId = sessionActiveRuns.get(sessionId)?.runId
   const tools = readRowsOf(rows, { sessionId, runId, timeOf: Date.now })
