@@ -140,11 +140,13 @@ test('the stop ends an installation: nothing of it passes for installed, and wha
   await expect.poll(() => existsSync(join(mcp.userData, 'mcp-packages/t/.unfinished'))).toBe(true)
   await later.stop()
   expect(await again).toMatchObject({ ok: false })
-  await useRegistry({ never: ['1.0.0', '1.1.0'] })
-  const last = startMcp(mcp)
-  await last.about('t')
-  expect(await last.manage({ action: 'upgrade_package', id: 't' })).toMatchObject({ ok: true })
-  expect(readFileSync(memory, 'utf8')).toBe('tulip')
+  await useRegistry({ never: ['1.0.0'] })
+  for (const packageVersion of ['1.0.0', '1.0.0', '1.1.0']) {
+    if (packageVersion === '1.1.0') await useRegistry({ never: ['1.0.0', packageVersion] })
+    const installed = await startMcp(mcp).manage({ action: 'install_package', id: 't' })
+    expect(installed).toMatchObject({ result: { packageVersion } })
+    expect(readFileSync(memory, 'utf8')).toBe('tulip')
+  }
 })
 
 test('the offline pack fails closed', () => {

@@ -1,36 +1,48 @@
 // What a server has written beside its program, such as all that it was told to remember. npm replaces a package's folder
 // as a whole, so it is kept in another while npm works.
 import { existsSync } from 'node:fs'
-import { cp, lstat, readdir, rm, stat } from 'node:fs/promises'
-import { join, sep } from 'node:path'
+import { copyFile, link, lstat, mkdir, readdir, rename, rm, utimes } from 'node:fs/promises'
+import { dirname, join, sep } from 'node:path'
 
-const keptIn = (root: string) => join(root, '.kept')
+/** Far longer than npm takes to write one package. */
+const UNPACKED_WITHIN_MS = 5 * 60_000
+
+const keptIn = (root: string, name = '') => join(root, '.kept', name)
 const packageIn = (root: string, name: string) => join(root, 'node_modules', name)
-
-/** npm writes its own list of what is there last: whatever is newer came later. */
-async function listWrittenFiles(root: string, name: string): Promise<string[]> {
-  const list = await stat(join(root, 'node_modules/.package-lock.json')).catch(() => null)
-  const folder = packageIn(root, name)
-  if (!list || !existsSync(folder)) return []
-  const written: string[] = []
-  for (const path of await readdir(folder, { recursive: true })) {
-    if (path.split(sep).includes('node_modules')) continue
-    const file = await lstat(join(folder, path))
-    if (file.isFile() && file.mtimeMs > list.mtimeMs) written.push(path)
-  }
-  return written
-}
 
 export const dropKeptFiles = (root: string) => rm(keptIn(root), { recursive: true, force: true })
 
-export async function keepWrittenFiles(root: string, name: string) {
-  await dropKeptFiles(root)
-  for (const path of await listWrittenFiles(root, name))
-    await cp(join(packageIn(root, name), path), join(keptIn(root), name, path))
+async function filesBelow(folder: string) {
+  const paths = existsSync(folder) ? await readdir(folder, { recursive: true }) : []
+  const own = paths.filter((path) => !path.split(sep).includes('node_modules'))
+  const found = await Promise.all(own.map(async (path) => ({ path, stats: await lstat(join(folder, path)) })))
+  return found.filter(({ stats }) => stats.isFile())
 }
 
-/** A file that the new version brings itself stays. */
+/** npm ends by writing a list of what is there, also when it has changed nothing. */
+async function listWrittenFiles(root: string, name: string) {
+  const timeOf = (path: string) => lstat(path).then(({ mtimeMs }) => mtimeMs)
+  const listedAt = await timeOf(join(root, 'node_modules/.package-lock.json'))
+  const unpackedAt = await timeOf(join(packageIn(root, name), 'package.json'))
+  const since = Math.min(listedAt, unpackedAt + UNPACKED_WITHIN_MS)
+  return (await filesBelow(packageIn(root, name))).filter(({ stats }) => stats.mtimeMs > since)
+}
+
+export async function keepWrittenFiles(root: string, name: string) {
+  await dropKeptFiles(root)
+  for (const { path } of await listWrittenFiles(root, name).catch(() => [])) {
+    const [file, kept] = [join(packageIn(root, name), path), join(keptIn(root, name), path)]
+    await mkdir(dirname(kept), { recursive: true })
+    await link(file, kept).catch(() => copyFile(file, kept)) // it may be large, and mostly npm changes nothing
+  }
+}
+
+/** A file that the new version brings itself stays. All are newer than npm's list again, or the next time would miss them. */
 export async function putBackWrittenFiles(root: string, name: string) {
-  const kept = join(keptIn(root), name)
-  if (existsSync(kept)) await cp(kept, packageIn(root, name), { recursive: true, force: false })
+  for (const { path } of await filesBelow(keptIn(root, name))) {
+    const file = join(packageIn(root, name), path)
+    await mkdir(dirname(file), { recursive: true })
+    if (!existsSync(file)) await rename(join(keptIn(root, name), path), file)
+    await utimes(file, new Date(), new Date())
+  }
 }
