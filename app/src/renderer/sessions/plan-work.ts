@@ -27,8 +27,8 @@ export async function unappliedPlansBlock(sessionId: string): Promise<string> {
   const named =
     paths.slice(0, NAMED_FILES).join('、') + (paths.length > NAMED_FILES ? ` 等 ${paths.length} 个文件` : '')
   return (
-    `【计划的改动 · 还没有应用】\n并行执行改好的内容还在「变更」面板里等用户审核，没有进入工作区：${named}\n` +
-    '任务要用到这些改动（测试、提交、部署、接着改等）时，先请用户应用，不要拿工作区里的旧内容当作改好的。'
+    `【计划的改动 · 还没有应用】\n并行执行改好的内容还在等用户审核（窗口的「变更」面板），没有进入工作区：${named}\n` +
+    '任务要用到这些改动（测试、提交、部署、接着改等）而用户没有说过要应用时，先问他，不要拿工作区里的旧内容当作改好的。'
   )
 }
 
