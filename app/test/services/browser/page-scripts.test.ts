@@ -276,11 +276,13 @@ describe('in a page', () => {
     const alert = '<p role="alert">Choose a size</p>'
     const toast = '<div role="alert"><p style="position: fixed; top: 0">Choose a size</p></div>'
     const dialog = '<div style="position: fixed; inset: 0"><p>Your card was declined</p><button>OK</button></div>'
+    const wholePage = (html: string) => `<div style="position: fixed; inset: 0; overflow: auto">${html}</div>`
     for (const [html, rest] of [
       [offers + toast + dialog, /^[^；]*「Your card was declined OK \/ Choose a size」；/],
       [alert + offers, /^页面文本/],
       [offers + alert, /^页面文本/], // of an offer down there
-      [`<div style="position: fixed; inset: 0; overflow: auto">${offers}</div>`, /^页面文本/],
+      [wholePage(offers), /^页面文本/],
+      [wholePage(offers + toast), /^[^；]*「Choose a size」；/],
     ] as const) {
       await open(html)
       expect((await snapshot()).textRest, html.slice(0, 99)).toMatch(rest)

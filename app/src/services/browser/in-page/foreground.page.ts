@@ -22,11 +22,13 @@ const isPartInView = (region: Element) => [region, ...region.querySelectorAll('*
 export function foregroundNote(pageText: string): string | undefined {
   if (pageText.length <= TEXT_PREVIEW_LENGTH) return undefined
   const shown = oneLine(pageText.slice(0, TEXT_PREVIEW_LENGTH))
+  const isNew = (text: string) => text !== '' && !shown.includes(text.slice(0, BEGINNING))
   const layer = layerInFront()
+  const layerText = layer ? oneLine(shownTextIn(layer)) : ''
+  const told = isNew(layerText) ? layer : null // else the whole page is one, and its messages still have to be told
   const messages = [...messagesShown()].flatMap(([region, text]) =>
-    isPartInView(region) && !layer?.contains(region) ? text : [],
+    isPartInView(region) && !told?.contains(region) ? text : [],
   )
-  const texts = [layer ? oneLine(shownTextIn(layer)) : '', ...messages]
-  const text = texts.filter((each) => each && !shown.includes(each.slice(0, BEGINNING))).join(' / ')
+  const text = [layerText, ...messages].filter(isNew).join(' / ')
   return text ? `页面最前面显示着对话框或提示：「${text.slice(0, FOREGROUND_LENGTH)}」` : undefined
 }
