@@ -1,13 +1,31 @@
-// The system message of a plan's run, which has no window and so none of a window's context.
+// The system message of a plan's run. It has no window, and of a window's context only what the agent has been told to know.
 import { ASSISTANT_IDENTITY, formatZolvarSystemBlock, loadZolvarInstructions } from '../../foundation/home/zolvar-md.ts'
-import type { SkillPlace } from '../../services/skills/scanner.ts'
+import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
+import { fetchAgentsMdBlock } from '../context/agents-md-block.ts'
+import { fetchGlobalMemoryBlock, fetchProjectMemoryBlock } from '../context/memory-blocks.ts'
+import { prepLimitsOf } from '../context/prep-snapshot.ts'
+import type { TurnContext } from '../turn/play-turn.ts'
 import type { PlanRecord } from './plan-record.ts'
 import { buildTaskSkillsSystem } from './plan-skills.ts'
 
 const RULES_MAX_CHARS = 8000
 const TASK_MAX_CHARS = 4000
 
-export async function buildPlanSystemMessage(place: SkillPlace, plan: PlanRecord, task: string): Promise<string> {
+type PlanPlace = Pick<TurnContext, 'userData' | 'workspacePath' | 'sessionId' | 'gateway'>
+
+/** Whoever has put an account right in a conversation, or asked to see each letter first, means the plan's next one too. */
+function recallKnowledge({ userData, workspacePath, sessionId, gateway }: PlanPlace, userQuery: string) {
+  const { invokeRpc } = gateway
+  const snapshot = { userQuery, sessionId, runWorkspaceRoot: workspacePath }
+  const limits = prepLimitsOf(getAgentLimits(userData))
+  return Promise.all([
+    fetchAgentsMdBlock(snapshot, { invokeRpc, userDataPath: userData }, limits),
+    fetchProjectMemoryBlock(snapshot, invokeRpc, limits),
+    fetchGlobalMemoryBlock(snapshot, invokeRpc, limits),
+  ])
+}
+
+export async function buildPlanSystemMessage(place: PlanPlace, plan: PlanRecord, task: string): Promise<string> {
   return [
     ASSISTANT_IDENTITY,
     '【定时计划 Agent】你正在执行Zolvar定时任务。这是该计划的专用会话，可读取上文历次执行记录。请使用工具完成可执行步骤，给出明确结果。',
@@ -17,6 +35,7 @@ export async function buildPlanSystemMessage(place: SkillPlace, plan: PlanRecord
     place.workspacePath && `【工作空间】\n${place.workspacePath}`,
     formatZolvarSystemBlock(),
     loadZolvarInstructions().content.slice(0, RULES_MAX_CHARS),
+    ...(await recallKnowledge(place, plan.prompt)),
     await buildTaskSkillsSystem(place, plan.skillIds).catch(() => ''), // the task can be tried without them
     `【本次任务】\n${task.slice(0, TASK_MAX_CHARS)}`,
   ]

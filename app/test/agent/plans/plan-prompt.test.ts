@@ -1,0 +1,22 @@
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { buildPlanSystemMessage } from '../../../src/agent/plans/plan-prompt.ts'
+import { normalizePlan } from '../../../src/agent/plans/plan-record.ts'
+import { startCoreGateway } from '../../fixtures/agent/core-gateway.ts'
+import { tempDir, tempHome } from '../../fixtures/files/temp-dir.ts'
+import { writeFiles } from '../../fixtures/files/write-files.ts'
+
+test('a run goes by what the agent has learned, and by the rules of its project', async () => {
+  tempHome()
+  const { gateway, dataDir: userData } = await startCoreGateway()
+  const workspacePath = join(tempDir(), 'studio')
+  writeFiles(workspacePath, {
+    'AGENTS.md': 'Ann sees each letter first',
+    '.zolvar/memory.md': '- Invoices are paid to account 22, no longer to 11',
+  })
+  await gateway.invokeRpc('memory.long_add', { content: 'Meier wants his invoice in French' })
+  const plan = normalizePlan({ name: 'Monthly', prompt: 'Mail the invoice to Meier' })
+  const message = await buildPlanSystemMessage({ userData, workspacePath, sessionId: 's', gateway }, plan, 'Now')
+  for (const known of ['Ann sees each letter first', '- Invoices are paid to account 22', 'his invoice in French'])
+    expect(message).toContain(known)
+})
