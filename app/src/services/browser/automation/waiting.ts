@@ -2,12 +2,12 @@
 
 import { setTimeout as sleep } from 'node:timers/promises'
 import { codedError } from '../../../foundation/base/coded-error.ts'
-import { isFilled, messageOf, textOf } from '../../../foundation/base/unknown-value.ts'
+import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { numberWithin } from '../call-args.ts'
 import type { WaitArgs } from '../engine.ts'
 import { buildExpressionProbeScript } from '../in-page/evaluation.ts'
 import { MAIN_FRAME } from '../in-page/frame-spec.ts'
-import { buildWaitConditionScript, waitKindOf } from '../in-page/interactions.ts'
+import { buildWaitConditionScript, waitKindOf, waitValueOf } from '../in-page/interactions.ts'
 import { type FrameEntry, frameFieldOf, resolveFrameTarget, runIn } from './frames.ts'
 import type { PageCall } from './session.ts'
 
@@ -35,7 +35,7 @@ async function waitForExpression({ timeout }: PageCall, entry: FrameEntry, expre
 export async function waitFor(call: PageCall, args: WaitArgs) {
   const { page, timeout } = call
   const kind = waitKindOf(args)
-  const value = textOf([args.value, args.text, args.selector, args.url, args.expression].find(isFilled))
+  const value = waitValueOf(args)
   const entry = await resolveFrameTarget(page, args.frame)
   const { frame } = entry
   switch (kind) {

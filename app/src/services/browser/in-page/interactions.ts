@@ -62,10 +62,18 @@ export function buildAnnotateScript(annotate: unknown, options: { absolute: bool
   return builderOf('annotate')({ ...options, maxLabels })
 }
 
-export const waitKindOf = ({ kind, type }: WaitArgs) => textOf(kind || type || 'selector').toLowerCase()
+const WAITED_FOR = ['value', 'text', 'selector', 'url', 'expression'] as const
+
+/** Of a text alone its name tells the kind: as a selector it would find nothing, and "Order received" not have come. */
+export function waitKindOf(args: WaitArgs): string {
+  const given = WAITED_FOR.find((name) => isFilled(args[name]))
+  return textOf(args.kind || args.type || (given === 'value' ? '' : given) || 'selector').toLowerCase()
+}
+
+export const waitValueOf = (args: WaitArgs) => textOf(WAITED_FOR.map((name) => args[name]).find(isFilled))
 
 /** Checks once; the engine polls. */
 export function buildWaitConditionScript(args: WaitArgs, frame: FrameSpec) {
-  const value = textOf([args.value, args.text, args.selector, args.url].find(isFilled))
-  return builderOf('waitCondition')({ kind: waitKindOf(args), value, state: textOf(args.state) || 'visible', frame })
+  const [kind, value] = [waitKindOf(args), waitValueOf(args)]
+  return builderOf('waitCondition')({ kind, value, state: textOf(args.state) || 'visible', frame })
 }
