@@ -118,8 +118,9 @@ function recordAlteredFields() {
   for (const type of ['change', 'blur']) listen(document, type, begin)
 }
 
-/** Many a page that writes its own does not say what they are. */
-const NAMED_MESSAGE_SEL = ['toast', 'snackbar'].map((name) => `[class*=${name} i], [id*=${name} i]`).join()
+/** Many a page, and some of the most used libraries, do not say what they are: they are known by their names. */
+const MESSAGE_NAMES = ['toast', 'snackbar', 'message-notice', 'layer-msg']
+const NAMED_MESSAGE_SEL = MESSAGE_NAMES.map((name) => `[class*=${name} i], [id*=${name} i]`).join()
 const MESSAGE_SEL = `[role=alert], [role=status], [aria-live]:not([aria-live=off]), ${NAMED_MESSAGE_SEL}`
 /** A list of results may be announced too. */
 const MESSAGE_LENGTH = 400
