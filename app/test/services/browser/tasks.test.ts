@@ -43,8 +43,8 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     await Promise.all([fill('user', 'anna 你好'), fill('secret', 'hunter2'), fill('bio', 'new')]) // each in its own field
     await call('click', { selector: '[name=user]' })
     await call('press_key', { key: 'Enter' })
-    await call('wait_for', { kind: 'url', value: '/echo' })
-    await call('wait_for', { kind: 'text', value: 'agree' })
+    await call('wait_for', { url: '/echo' })
+    await call('wait_for', { text: 'agree' })
     expect(await text()).toBe(
       '{"user":"anna 你好","secret":"hunter2","bio":"new","size":"l","agree":"on","day":"2026-03-04"}',
     )
@@ -318,19 +318,23 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     )
   },
 
-  async 'a message that the page shows for a moment only'({ open, call }) {
+  async 'a message that the page shows for a moment only'({ open, call, attempt }) {
     await open('/form')
     const show = (text: string, kind: string) =>
       call('evaluate', { script: `document.body.insertAdjacentHTML('beforeend', '<p ${kind}>${text}</p>')` })
-    const hide = () => call('evaluate', { script: `document.body.lastElementChild.remove()` })
+    const hide = () =>
+      call('evaluate', { script: `for (const p of document.querySelectorAll('[class], [role]')) p.remove()` })
     await show('Seen by the agent', 'role="alert"')
     await call('snapshot')
     await hide()
-    await show('<i class="toast-icon"></i>Not saved', 'class="MyToast"')
+    await show('<i class="toast-icon"></i>Not saved</p><p class="ui-message-notice">No money', 'class="MyToast"')
     await call('evaluate', { script: 'await new Promise((resolve) => setTimeout(resolve, 500))' })
     await hide()
+    expect((await attempt('wait_for', { text: 'Saved', timeoutMs: 1000 })).errorCode).toBeDefined()
     const notes: unknown[] = []
-    await until(async () => notes.push((await call('snapshot')).note) && notes.join()).toContain('「Not saved」')
+    await until(async () => notes.push((await call('snapshot')).note) && notes.join()).toMatch(
+      /「Not saved」.*「No money」/,
+    )
     expect(notes.join()).not.toContain('Seen')
   },
 

@@ -51,10 +51,10 @@ export function createPageNews() {
     isAnswered: (key: unknown) => void unanswered.delete(key),
     /** Another document has taken the page's place. */
     awaitsNothing: () => unanswered.clear(),
-    /** Each is told once, but what is still unanswered each time. */
-    tell<Result extends { note?: string }>(result: Result): Result {
+    /** Each is told once, but what is still unanswered each time. A failure reaches the agent without its note. */
+    tell<Result extends { note?: string; errorCode?: string }>(result: Result): Result {
       const waiting = pending()
-      if (!news.length && !waiting) return result
+      if ((!news.length && !waiting) || result.errorCode) return result
       const note = joinNotes(...news, waiting, result.note)
       news = []
       return { ...result, note }
