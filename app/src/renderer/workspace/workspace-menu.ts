@@ -2,6 +2,7 @@
 
 import { bridge } from '../core/bridge.ts'
 import { applySessionWorktreeChanges } from '../panes/ssh/session-worktree.ts'
+import { currentSessionId } from '../sessions/chat-state.ts'
 import { mayLeaveCopy } from '../sessions/host-copies.ts'
 import { $ } from '../ui/dom.ts'
 import { t } from '../ui/i18n.ts'
@@ -39,12 +40,13 @@ export function initWorkspacePicker() {
 
 async function pickLocalWorkspace() {
   if (!bridge.pickFolder) return openServerDirPicker((await bridge.getWorkspace())?.workspacePath || '/')
+  const sessionId = currentSessionId
   const folder = await bridge.pickFolder()
-  if (folder) await switchWorkspace(folder)
+  if (folder) await switchWorkspace(folder, sessionId)
 }
 
-async function switchWorkspace(dir: string | null) {
+async function switchWorkspace(dir: string | null, chosenIn = currentSessionId) {
   if (!(await mayLeaveCopy(dir))) return
-  const result = await applyLocalWorkspacePath(dir)
+  const result = await applyLocalWorkspacePath(dir, chosenIn)
   if (!result.ok) showAgentToast(t('workspace_switch_failed'), result.error, { variant: 'warn' })
 }
