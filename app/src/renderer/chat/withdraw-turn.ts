@@ -226,9 +226,13 @@ async function findLastingChanges(removed: readonly ViewMessage[]): Promise<Labe
   ]
 }
 
+/** As servers name what only looks something up. A warning after each search would soon be read no more. */
+const LOOKUP_RE = /__(?:find|get|list|read|search)(?![a-z])|[_-]search$/
+
 /** Whoever corrects the text of a mail and sends it again would think that the first was called back. Empty for none. */
 async function findSendingTools(removed: readonly ViewMessage[]): Promise<string> {
-  const maySend = (name: string) => name === 'peer_send' || (isMcpServerToolName(name) && !isReadOnlyMcpToolName(name))
+  const mayWrite = (name: string) => !isReadOnlyMcpToolName(name) && !LOOKUP_RE.test(name)
+  const maySend = (name: string) => name === 'peer_send' || (isMcpServerToolName(name) && mayWrite(name))
   const names = (await toolsOf(removed)).flatMap(({ name, failed }) => (!failed && maySend(name) ? name : []))
   return [...new Set(names)].join(t('list_separator'))
 }

@@ -27,7 +27,8 @@ function filesWith(text: string, dir: string) {
 }
 
 test('a server is added, switched on, recalled for a turn, shows a picture, and is deleted', async () => {
-  const app = await startDesktop([calling('mcp_tiny__photo'), { text: '看到了' }], {
+  const looking = { toolCalls: ['photo', 'search_26'].map((name) => ({ name: `mcp_tiny__${name}`, args: {} })) }
+  const app = await startDesktop([looking, { text: '看到了' }], {
     prepare: ({ userData }) => writeFileSync(join(userData, 'mcp-secrets.json'), '{'),
   })
   const { page } = app
