@@ -36,6 +36,8 @@ export interface InnerLoop extends WorkerLoopSpec {
 /** The index is that of the main checkout. */
 const INDEX_TOOLS: ReadonlySet<string> = new Set(['codebase_search', 'graph'])
 const NAMED_FILES = 40
+/** The session has one page and one screen: what a worker typed there would land in what another has opened. */
+const ON_SCREEN_RE = /^(?:browser_|computer$)/
 const LEFT_OUT_NOTE =
   'git 忽略这个文件，或者它在子模块里：它只留在你的副本里，用户得不到它。需要交付时，在报告里说明它没有交付，请用户自己建立，并写出内容（不要写密钥）。'
 
@@ -90,6 +92,13 @@ export async function runToolLoopFromSpec(run: PlannerRun, loop: InnerLoop, meta
     // A model can name a tool that it was not offered, and `worktree` would apply a copy to the workspace.
     if (COORDINATOR_ONLY_TOOL_NAMES.has(meant) || meant === FAN_OUT_TOOL_NAME)
       return deny(`工具 ${meant} 没有执行：它只属于协调者，执行器不能用。`)
+    if (!allowedToolNames && ON_SCREEN_RE.test(meant)) {
+      run.atScreen ??= meta
+      if (run.atScreen !== meta)
+        return deny(
+          `没有执行：浏览器和屏幕只有一份，执行器 ${run.atScreen.worker} 正在用。先做别的，或用命令验证，过后再试；最后仍用不上，就在报告里说明。`,
+        )
+    }
     const undoTurnId = worktreePath ? undefined : request.undoTurnId
     const context = { ...run.toolContext, workspacePath, worktreePath, runId, taskTier, allowedToolNames, undoTurnId }
     const answer = run.toolBridge.executeAgentTool(name, args, context)
@@ -114,6 +123,7 @@ export async function runToolLoopFromSpec(run: PlannerRun, loop: InnerLoop, meta
     }).finally(() => {
       signal.removeEventListener('abort', endCommands)
       clearRunAbortController(runId)
+      if (run.atScreen === meta) run.atScreen = null
     }),
   )
 }

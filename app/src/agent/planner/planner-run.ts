@@ -7,7 +7,7 @@ import { type AgentLimits, getAgentLimits, resolveAgentLoopSpec } from '../../fo
 import { loadModelSettings } from '../../foundation/settings/model-settings.ts'
 import type { GatewayCaller } from '../../gateway/methods.ts'
 import type { CompactionAgent } from '../context/compaction-agent.ts'
-import { createSubagentNamer } from '../subagents/isolated-card.ts'
+import { type CardMeta, createSubagentNamer } from '../subagents/isolated-card.ts'
 import type { MainToolBridge } from '../tool-calls/tool-bridge-main.ts'
 import { buildTurnLoopOptions } from '../turn/loop-options.ts'
 import { apiConfigOf } from '../turn/session-runs.ts'
@@ -78,6 +78,8 @@ export function openPlannerRun(deps: PlannerRunDeps, request: PlacedPlannerReque
     trace: createPlannerTrace(request, (trace) => emit({ phase: 'progress', data: { trace, plan: checkpoint.plan } })),
     /** A stop does not wait for them; whoever then removes a copy must. */
     toolCallsInFlight: new Set<Promise<unknown>>(),
+    /** The worker that has begun to use the browser or the screen, until its subtask ends. */
+    atScreen: null as CardMeta | null,
     getUsage: () => usage,
     addPlannerUsage(record: LlmUsage, model: string) {
       usage = addUsageStats(usage, extractUsageStats(record, model))

@@ -142,6 +142,27 @@ test('a worker searches its copy, and finds no way to the main checkout', async 
   expect(repo.git('stash', 'show', '--name-only')).toBe('src/code.txt')
 })
 
+test('no worker types into the page that another has opened', async () => {
+  const [isOpen, isRefused] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  const script = plannerModel({
+    tasks: { a: 'A', b: 'B' },
+    reviews: [{ accepted: false, notes: 'B 没看过页面', retry: [{ worker: 'B', reason: '在浏览器里看一下' }] }],
+    work(turn) {
+      const isFirst = turn.worker === 'A'
+      if (turn.hasActed) (isFirst ? isOpen : isRefused).resolve()
+      const answer = acting(turn, writeCall(`${turn.taskId}.txt`, 'new\n'), { name: 'browser_status', args: {} })
+      if (isFirst) return { ...answer, holdEnd: turn.hasActed ? isRefused.promise : undefined }
+      return { ...answer, holdStart: isOpen.promise }
+    },
+  })
+  await using host = await startPlannerHost(gitRepo({ 'readme.md': 'old\n' }).root, script)
+  await host.run()
+  const looks = [...askedAs(host.model, '执行器 A'), ...askedAs(host.model, '执行器 B')].flatMap((body) =>
+    toolResults(body).slice(1),
+  )
+  expect(looks.map((result) => /执行器 . 正在用/.exec(result)?.[0])).toEqual([undefined, '执行器 A 正在用', undefined])
+})
+
 test('a worker is told which of its files the user will not get', async () => {
   const repo = gitRepo({ '.gitignore': '.env\n' })
   const inner = gitRepo({ 'x.txt': 'x' })
