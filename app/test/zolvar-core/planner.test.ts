@@ -85,9 +85,9 @@ test.each<[string, PlannerStep[], object]>([
     retryOf('B'),
   ],
   [
-    'nor are edits that left no change',
+    'a letter that was sent changes no file, and is not sent again',
     [planned, worked({ worktreeCtx: { ok: true, changes: [] } }), yes],
-    retryOf('A', 'B'),
+    { phase: 'need_synthesize_llm' },
   ],
   ['retries run out', [planned, worked(), no, worked(), no], { phase: 'need_synthesize_llm' }],
   [

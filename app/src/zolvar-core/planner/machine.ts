@@ -47,6 +47,8 @@ export interface PlannerRun {
   retriesUsed: number
   /** By worker, of those that do their work over. */
   retryReasons: ReadonlyMap<string, string>
+  /** What they had reported. */
+  refused: PlannerWorkerResult[]
   review: PlanReview | null
   hitRoundLimit: boolean
   partialContent: string
@@ -87,6 +89,7 @@ export function startRun(params: PlannerStartParams): PlannerRun {
     contest: NO_CONTEST,
     retriesUsed: 0,
     retryReasons: new Map(),
+    refused: [],
     review: null,
     hitRoundLimit: false,
     partialContent: '',
@@ -166,10 +169,13 @@ function choose(run: PlannerRun, plan: Plan, number: number, reason: string): Pl
   return noted(afterAttempts({ ...run, plan: decided, results }, decided), '择优', text)
 }
 
-/** What no reviewer can accept, by worker: a job that failed, and edits of which the copies show nothing. */
-function plainFaults({ plan, results, worktreeCtx: { ok, changes } }: PlannerRun): Map<string, string> {
+/**
+ * By worker: a job that failed, and edits of which the copies show nothing. Whoever has sent a message or filled in a form
+ * has changed no file either, and would do it a second time: only a reviewer can tell them apart.
+ */
+function plainFaults({ plan, results, worktreeCtx: { ok, changes } }: PlannerRun, isRefused: boolean) {
   const faults = new Map<string, string>()
-  if (ok && !changes?.length)
+  if (isRefused && ok && !changes?.length)
     for (const { worker, agentType } of plan?.subtasks ?? [])
       if (agentType === 'build') faults.set(worker, '子任务要求改文件，但副本里没有任何改动')
   for (const { worker, error } of results) if (error) faults.set(worker, `执行失败：${error}`)
@@ -191,7 +197,7 @@ function afterReview(run: PlannerRun, plan: Plan, reply: string): PlannerRun {
   const read = readVerdict(reply)
   if (!read && !run.isAskedAgain) return { ...run, isAskedAgain: true }
   const verdict = read ?? { accepted: false, notes: '验收没有给出结论', retries: new Map() }
-  const faults = plainFaults(run)
+  const faults = plainFaults(run, read?.accepted === false)
   const accepted = verdict.accepted && !faults.size
   const notes = [verdict.notes, ...listByWorker(faults)].filter(Boolean).join('\n')
   const text = [accepted ? '验收通过' : '验收未通过', notes].filter(Boolean).join('：')
@@ -202,8 +208,15 @@ function afterReview(run: PlannerRun, plan: Plan, reply: string): PlannerRun {
     return moved(judged, 'need_synthesize_llm')
 
   const retryReasons = reasonsToRetry(plan, verdict, faults)
-  const results = run.results.filter(({ worker }) => !retryReasons.has(worker))
-  const retry = moved(judged, 'need_retry_workers', { retryReasons, results, retriesUsed: run.retriesUsed + 1 })
+  const { refused = [], kept: results = [] } = Object.groupBy(run.results, ({ worker }) =>
+    retryReasons.has(worker) ? 'refused' : 'kept',
+  )
+  const retry = moved(judged, 'need_retry_workers', {
+    retryReasons,
+    refused,
+    results,
+    retriesUsed: run.retriesUsed + 1,
+  })
   return noted(retry, '重做', `退回重做 ${listByWorker(retryReasons).join('\n')}`)
 }
 

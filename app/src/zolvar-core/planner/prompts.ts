@@ -106,6 +106,9 @@ function placeOf(worktreePath: string | undefined): string {
 副本最后会删除，装好的环境却是用户的：不要用 \`pip install -e\`、\`npm link\` 等让它指到副本。已经这样装好的包，不另外指定时运行的是主工作区的代码：测试时用 PYTHONPATH 等指到副本。`
 }
 
+const DONE_OUTSIDE =
+  '上一次在文件之外已经做成的事（发出的消息、网页上提交的内容、数据库里的改动等）仍然有效：先查清，不要再做一遍。'
+
 export function workerMessages(run: PlannerRun, task: PlannerSubtask, loop: WorkerLoopParams): ChatMessage[] {
   const others = subtasksOf(run).filter(({ worker }) => worker !== task.worker)
   const retryReason = run.retryReasons.get(task.worker)
@@ -129,7 +132,8 @@ export function workerMessages(run: PlannerRun, task: PlannerSubtask, loop: Work
       !loop.priorSummary &&
         paragraphs(run.params.chatHistoryBlock, section('用户请求（仅作背景）', run.params.userText)),
       section(`你的子任务 ${task.id}：${task.title}`, task.instruction),
-      retryReason && section('重试原因', `${retryReason}\n${startsOver}`),
+      retryReason && section('重试原因', `${retryReason}\n${startsOver}\n${DONE_OUTSIDE}`),
+      retryReason && section('上一次的报告', describeReports([task], run.refused)),
       run.params.resumeCheckpoint && !retryReason && '这次运行曾被中断，可能留有做了一半的改动：先查看现状，再接着做。',
     ),
   )
