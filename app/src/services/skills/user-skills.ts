@@ -14,7 +14,7 @@ import {
 } from '../../foundation/home/agent-home.ts'
 import { replaceFileContent } from '../files/file-replace.ts'
 import { setSkillEnabled } from './enabled-store.ts'
-import { parseFrontmatter, rewriteSkillFile } from './frontmatter.ts'
+import { parseFrontmatter, rewriteSkillFile, type SkillMeta } from './frontmatter.ts'
 import { NO_SKILL_FOLDERS, SKILL_FILE, type SkillPlace, skillRootsOf } from './scanner.ts'
 import { USER_CATEGORY } from './taxonomy.ts'
 
@@ -62,6 +62,12 @@ export function freeSkillDir(name: string): string {
   }
 }
 
+/** Models often send the whole file for its text: its head would stand in the new one a second time, without effect. */
+function withoutHead(text?: string): { meta: SkillMeta; body?: string } {
+  const { meta, body } = parseFrontmatter(text ?? '')
+  return meta.name || meta.description ? { meta, body } : { meta: {}, body: text }
+}
+
 /** It is switched on at once, so that a skill made in a turn without a window serves the next one. */
 export function createUserSkill(userData: string, fields: SkillFields) {
   const [name, description] = [oneLine(fields.name), trimmed(fields.description)]
@@ -71,7 +77,7 @@ export function createUserSkill(userData: string, fields: SkillFields) {
   const [skillPath, skillKey] = [join(dir, SKILL_FILE), `user:${basename(dir)}`]
   const meta = { name, description, category: USER_CATEGORY, skillKey }
   mkdirSync(dir)
-  writeFileSync(skillPath, rewriteSkillFile('', meta, trimmed(fields.content) || PLACEHOLDER_BODY))
+  writeFileSync(skillPath, rewriteSkillFile('', meta, withoutHead(trimmed(fields.content)).body || PLACEHOLDER_BODY))
   try {
     setSkillEnabled(userData, `builtin:${skillKey}`, true)
   } catch {
@@ -109,8 +115,10 @@ export async function updateUserSkill(place: SkillPlace, fields: SkillFields & {
   const before = await readFile(skillPath, 'utf8')
   if (before.includes('\ufffd')) throw new Error('SKILL.md 不是 UTF-8 文本，未改写：请先另存为 UTF-8')
   const given = (value: unknown) => (value === undefined || value === null ? undefined : textOf(value))
-  const values = { name: given(fields.name), description: given(fields.description) }
-  const after = rewriteSkillFile(before, values, given(fields.content))
+  const { meta, body } = withoutHead(given(fields.content))
+  const name = given(fields.name) ?? meta.name
+  const description = given(fields.description) ?? meta.description
+  const after = rewriteSkillFile(before, { name, description }, body)
   if (!parseFrontmatter(after).meta.name) throw new Error('技能名称不能为空')
   const kept = await keepCopy(dir, SKILL_FILE)
   await replaceFileContent(skillPath, Buffer.from(after))

@@ -86,6 +86,10 @@ test('only the user’s own skills are changed or deleted, and an update loses n
   expect(after).toBe(
     '---\nname: own\ndescription: new skillKey: evil\nmetadata:\n  name: inner\n  needs:\n    - git\n---\n\nDo it.\n',
   )
+  const content = skill('name: renamed\nskillKey: evil', 'Do more.') // the whole file for its text
+  expect((await updateUserSkill(place, { dir: join(skills, 'own'), content })).after).toBe(
+    after.replace('name: own', 'name: renamed').replace('Do it.', 'Do more.'),
+  )
 
   const outside = tempDir()
   writeFiles(outside, { 'theirs/SKILL.md': skill('name: theirs') })
