@@ -2,6 +2,7 @@
 import { expect, test } from 'vitest'
 import type { PlannerStartParams, PlannerStep } from '../../src/foundation/core-client/planner-protocol.ts'
 import { advance, needOf, startRun } from '../../src/zolvar-core/planner/machine.ts'
+import { workerMessages } from '../../src/zolvar-core/planner/prompts.ts'
 import { readPlan, readVerdict } from '../../src/zolvar-core/planner/replies.ts'
 import { createPlannerRuns } from '../../src/zolvar-core/planner/runs.ts'
 import { planOf } from '../fixtures/agent/planner-model.ts'
@@ -118,6 +119,11 @@ test('only a whole attempt can win, and the review sees the winner alone', () =>
   const picked = (content: string): PlannerStep => ({ step: 'best_of_n_pick_llm', content })
   const start = [planned, worked({ worktreeCtx: changed('A', 'B') }), tried('a')]
   const play = (...steps: PlannerStep[]) => steps.reduce(advance, startRun({ ...PARAMS, bestOfN: 2 }))
+
+  const attempt = play(...start.slice(0, 2))
+  const loop = { runId: '', worker: 'A', taskId: 'a', subagentId: '', priorSummary: '' }
+  const order = workerMessages(attempt, attempt.plan!.subtasks[0]!, loop)
+  expect(String(order.at(-1)?.content), 'a letter is no draft to choose from').toMatch(/发出的消息.*不要再做一遍/)
 
   const compared = needOf(play(...start))
   expect(JSON.stringify(compared)).toMatch(/a done.*first diff.*a again.*second diff/)
