@@ -57,6 +57,7 @@ const row = (id: string, error: string | null = null) => ({
   output: error ? null : `${id} done`,
   error,
 })
+const LOOP = { runId: '', worker: 'A', taskId: 'a', subagentId: '', priorSummary: '' }
 const planned: PlannerStep = { step: 'plan_llm', content: JSON.stringify(planOf({ a: 'A', b: 'B' })) }
 const worked = (more?: object): PlannerStep => ({
   step: 'worker_batch',
@@ -121,8 +122,7 @@ test('only a whole attempt can win, and the review sees the winner alone', () =>
   const play = (...steps: PlannerStep[]) => steps.reduce(advance, startRun({ ...PARAMS, bestOfN: 2 }))
 
   const attempt = play(...start.slice(0, 2))
-  const loop = { runId: '', worker: 'A', taskId: 'a', subagentId: '', priorSummary: '' }
-  const order = workerMessages(attempt, attempt.plan!.subtasks[0]!, loop)
+  const order = workerMessages(attempt, attempt.plan!.subtasks[0]!, LOOP)
   expect(String(order.at(-1)?.content), 'a letter is no draft to choose from').toMatch(/发出的消息.*不要再做一遍/)
 
   const compared = needOf(play(...start))
@@ -153,6 +153,8 @@ test('a run resumes with what has no output, and answers nothing but "cancelled"
       resumeCheckpoint: { plan: readPlan(TWO)!, completedOutputs: done.map((id) => row(id)), exploreNotes: '' },
     })
   expect(resume('a')).toMatchObject({ phase: 'need_workers', workerJobs: [{ worker: 'B' }] })
+  const goesOn = runs.workerLoop({ ...LOOP, runId: resume('a').runId, worker: 'B', taskId: 'b' })
+  expect(String(goesOn.messages.at(-1)?.content), 'half of the letters may be out').toMatch(/发出的消息.*不要再做一遍/)
   const { phase, runId } = resume('a', 'b')
   expect(phase).toBe('need_review_llm')
   expect(() => runs.continueRun({ runId, ...planned })).toThrow('不接受步骤 plan_llm')

@@ -135,7 +135,9 @@ export function workerMessages(run: PlannerRun, task: PlannerSubtask, loop: Work
       retryReason && section('重试原因', `${retryReason}\n${startsOver}\n${DONE_OUTSIDE}`),
       retryReason && section('上一次的报告', describeReports([task], run.refused)),
       run.phase === 'need_best_of_n_attempt' && `同样的子任务已经做过一次，这次另外再做，供比较。${DONE_OUTSIDE}`,
-      run.params.resumeCheckpoint && !retryReason && '这次运行曾被中断，可能留有做了一半的改动：先查看现状，再接着做。',
+      run.params.resumeCheckpoint &&
+        !retryReason &&
+        `这次运行曾被中断，可能留有做了一半的改动：先查看现状，再接着做。${DONE_OUTSIDE}`,
     ),
   )
 }
