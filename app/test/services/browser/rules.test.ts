@@ -13,6 +13,8 @@ import { defaultBaselineName, diffBitmaps, withEngineTag } from '../../../src/se
 import { createDownloadList } from '../../../src/services/browser/shared/download-list.ts'
 import { matchUrlPattern, parseRemotePreviewTarget } from '../../../src/services/browser/url-policy.ts'
 import { normalizeEmulation, normalizeViewport } from '../../../src/services/browser/viewport.ts'
+import type { Session } from '../../../src/services/shell/browser/link.ts'
+import { createViewDisplay } from '../../../src/services/shell/views/view-display.ts'
 import { tempDir, tempHome } from '../../fixtures/files/temp-dir.ts'
 import { writeFiles } from '../../fixtures/files/write-files.ts'
 import { waitFor } from '../../fixtures/waiting.ts'
@@ -158,6 +160,26 @@ test.each([
 ])('a picture that is %i percent white, of a page that says %j', (white, page, blankReason) => {
   const visual = analyzeImage(bitmapOf(Array.from({ length: 100 }, (_, at) => (at < white ? 255 : 0))))
   expect(classifyRenderHealth({ visual, page })).toMatchObject({ blankReason })
+})
+
+test('a picture of the whole page is whole though another is taken meanwhile', async () => {
+  let height = 0
+  const send = async (method: string, { height: wanted, clip }: { height?: number; clip?: { height: number } }) => {
+    const found = height
+    height = clip?.height ?? wanted ?? found
+    if (method !== 'Page.captureScreenshot') return {}
+    await new Promise(setImmediate)
+    const data = String(height)
+    height = found
+    return { data }
+  }
+  const session = { send, tell: send, on() {} } as unknown as Session
+  const { signal: gone } = new AbortController()
+  const { capture } = createViewDisplay({ session, contexts: new Map(), window: undefined, gone })
+  const format = 'png'
+  const clip = { x: 0, y: 0, width: 500, height: 3000, scale: 1 }
+  const taken = [capture({ format }), capture({ format, clip, captureBeyondViewport: true }), capture({ format })]
+  expect(await Promise.all(taken)).toEqual(['800', '3000', '800'])
 })
 
 test('a baseline keeps its name, and a pixel changes beyond a tolerance', () => {

@@ -15,6 +15,10 @@ const RETRY_MS = 100
 /** While nobody can see the window. */
 const UNSEEN_PICTURE_MS = 1000
 const JPEG_QUALITY = 85
+/** A capture that never comes, as while a dialog is open, holds up the next no longer. */
+const CAPTURE_WAIT_MS = 2000
+/** The same for one of a whole long page. */
+const LONG_CAPTURE_WAIT_MS = 60_000
 /** A page that asks for a file later than this after the user's last input does not ask for the user. */
 const GESTURE_MS = 2000
 /** A cut that goes ahead without its copy loses the text, so a busy page is given time. */
@@ -37,6 +41,7 @@ export function createViewDisplay({ session, contexts, window, gone }: ViewDispl
   /** Set while the view is seen. */
   let stopListening: Off | undefined
   let lastPicture: string | undefined
+  let lastCapture: Promise<unknown> = Promise.resolve()
   let lastGestureAt = Number.NEGATIVE_INFINITY
   /** The last click, key or text, on the same clock. */
   let lastInputAt = Number.NEGATIVE_INFINITY
@@ -71,10 +76,15 @@ export function createViewDisplay({ session, contexts, window, gone }: ViewDispl
     return applyMetrics()
   }
 
-  /** A capture ends by putting back the size that it found, also over one that was set meanwhile. */
+  /**
+   * A capture ends by putting back the size that it found, also over one that was set meanwhile. Over that of another
+   * capture it would leave the top of the page, repeated: so they follow each other.
+   */
   function capture(options: Commands['Page.captureScreenshot'][0]) {
-    const taken = session.send('Page.captureScreenshot', options)
-    taken.finally(() => putBackSize(options.captureBeyondViewport)).catch(() => {}) // the caller hears of it
+    const taken = lastCapture.then(() => session.send('Page.captureScreenshot', options))
+    const ended = taken.finally(() => putBackSize(options.captureBeyondViewport))
+    const wait = options.captureBeyondViewport ? LONG_CAPTURE_WAIT_MS : CAPTURE_WAIT_MS
+    lastCapture = withTimeout(ended, wait, { mode: 'null', unref: true })
     return taken.then(({ data }) => data)
   }
 
