@@ -71,13 +71,14 @@ describe('in a page', () => {
       <input type="password" value="secret"><button hidden>Hidden</button>
       <p><template shadowrootmode="open"><button>Shadow</button></template></p>
       <div contenteditable aria-label="Message">Dear Ann</div><i contenteditable="false">Fixed</i>
-      <div class="md:menu" style="cursor: pointer">Menu</div>`)
+      <details><summary>More</summary>Hidden</details><div class="md:menu" style="cursor: pointer">Menu</div>`)
     const seen = await snapshot()
     expect(seen.elements.map(({ name, framePath, occludedBy }) => [name, framePath, occludedBy])).toEqual([
       ['Deep', 'main', undefined],
       ['', 'main', undefined],
       ['Shadow', 'main', undefined],
       ['Message', 'main', undefined],
+      ['More', 'main', undefined],
       ['Framed', '0', undefined],
     ])
     expect(JSON.stringify(seen)).not.toContain('secret')
@@ -91,7 +92,7 @@ describe('in a page', () => {
     expect(await page.innerText(menu!.selector!)).toBe('Menu')
 
     const cut = await snapshot({ maxElements: '1' })
-    expect(cut.coverage).toMatchObject({ included: 1, omitted: 4, omittedBy: 'maxElements' })
+    expect(cut.coverage).toMatchObject({ included: 1, omitted: 5, omittedBy: 'maxElements' })
     expect(await page.locator('[data-zolvar-ref]').count()).toBe(1)
 
     await page.setContent('<i>x</i>'.repeat(20_001))

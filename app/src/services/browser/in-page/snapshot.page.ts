@@ -50,7 +50,7 @@ const HOUR_LENGTH = 16
 const READ_ON_LENGTH = 10_000
 
 const INTERACTIVE_SEL =
-  'a, button, input, textarea, select, label, [role=button], [role=link], [role=textbox], [role=combobox], ' +
+  'a, button, summary, input, textarea, select, label, [role=button], [role=link], [role=textbox], [role=combobox], ' +
   '[onclick], [tabindex]:not([tabindex="-1"]), [contenteditable]:not([contenteditable=false])'
 const SEMANTIC_SEL =
   '[role]:not([role=""]), [tabindex], :is([role=menu], [role=menubar], [role=tablist], [role=listbox]) > *'
