@@ -11,6 +11,7 @@ import { analyzeImage, classifyRenderHealth } from '../../../src/services/browse
 import { resolveBrowserNavigateUrl } from '../../../src/services/browser/service/navigate-url.ts'
 import { defaultBaselineName, diffBitmaps, withEngineTag } from '../../../src/services/browser/service/visual-diff.ts'
 import { createDownloadList } from '../../../src/services/browser/shared/download-list.ts'
+import { createPageNews } from '../../../src/services/browser/shared/page-news.ts'
 import { matchUrlPattern, parseRemotePreviewTarget } from '../../../src/services/browser/url-policy.ts'
 import { normalizeEmulation, normalizeViewport } from '../../../src/services/browser/viewport.ts'
 import type { Session } from '../../../src/services/shell/browser/link.ts'
@@ -180,6 +181,16 @@ test('a picture of the whole page is whole though another is taken meanwhile', a
   const clip = { x: 0, y: 0, width: 500, height: 3000, scale: 1 }
   const taken = [capture({ format }), capture({ format, clip, captureBeyondViewport: true }), capture({ format })]
   expect(await Promise.all(taken)).toEqual(['800', '3000', '800'])
+})
+
+test('neither a repeated message nor what counts the clicks hides what a page has to say', () => {
+  const news = createPageNews()
+  news.add('Not saved')
+  for (let at = 0; at < 9; at++) news.add(`${at % 2 ? 'Ann' : 'Bob'} just bought this`)
+  for (const url of ['/order', '/track']) news.sends(url, { type: 'fetch', method: 'POST', url: `${url}?a` })
+  expect(news.tell<{ note?: string }>({}).note).toMatch(/^Not saved；Ann.*；Bob.*；.*POST \/order、POST \/track，/)
+  news.isAnswered('/order')
+  expect(news.tell<{ note?: string }>({}).note).toMatch(/^\S* POST \/track，/)
 })
 
 test('a baseline keeps its name, and a pixel changes beyond a tolerance', () => {

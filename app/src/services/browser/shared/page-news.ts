@@ -17,14 +17,18 @@ export function createPageNews() {
   /** What the page's scripts send and the server has not answered yet. The form still stands there meanwhile. */
   const unanswered = new Map<unknown, { request: string; at: number }>()
 
+  /** All of them: beside an order there is often one that only counts the click. */
   function pending(): string | false {
-    const latest = [...unanswered.values()].at(-1)
-    if (!latest || Date.now() - latest.at > LONGEST_ANSWER_MS) return false
-    return `页面已发出 ${latest.request}，服务器还没有答复：如果这是一次提交（预订、订单、付款），不要再次点击，稍后再用 browser_snapshot 查看结果`
+    const fresh = unanswered.values().filter(({ at }) => Date.now() - at <= LONGEST_ANSWER_MS)
+    const requests = [...new Set(fresh.map(({ request }) => request))].slice(-MAX_NEWS).join('、')
+    return (
+      requests !== '' &&
+      `页面已发出 ${requests}，服务器还没有答复：如果这是一次提交（预订、订单、付款），不要再次点击，稍后再用 browser_snapshot 查看结果`
+    )
   }
 
   function add(text: string) {
-    news = [...news, text].slice(-MAX_NEWS)
+    news = [...news.filter((earlier) => earlier !== text), text].slice(-MAX_NEWS)
   }
 
   return {
