@@ -355,6 +355,8 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     await until(note).toContain(`POST ${site.origin}/pay`)
     await fetch(`${site.origin}/pay`)
     await until(note).not.toContain('POST')
+    expect((await open('/counted')).note).toBeUndefined() // what a page sends by itself is no form
+    await fetch(`${site.origin}/pay`)
   },
 
   async 'a form for a window of its own is sent there too, and once'({ open, call, attempt, text }, { site }) {
