@@ -19,4 +19,5 @@ test('a run goes by what the agent has learned, and by the rules of its project'
   const message = await buildPlanSystemMessage({ userData, workspacePath, sessionId: 's', gateway }, plan, 'Now')
   for (const known of ['Ann sees each letter first', '- Invoices are paid to account 22', 'his invoice in French'])
     expect(message).toContain(known)
+  expect(message, 'its last letter named the old account').toContain('记录与记忆矛盾时以记忆为准')
 })

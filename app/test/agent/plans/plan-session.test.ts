@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { buildKnowledgeSystemPrompt } from '../../../src/agent/knowledge/upkeep/prompt.ts'
 import { createPlanSessions } from '../../../src/agent/plans/plan-session.ts'
 import { createPlansStore } from '../../../src/agent/plans/plans-store.ts'
 import { AGENT_LIMITS_DEFAULTS } from '../../../src/foundation/settings/agent-limits-schema.ts'
@@ -38,4 +39,6 @@ test('a run that comes late says so to the model', async () => {
     (await sessions.writeUserTurn(plan, AGENT_LIMITS_DEFAULTS, Date.now() - minutesAgo * 60_000)).userText
   expect(await taskDue(1)).toMatch(/定时触发\n/)
   expect(await taskDue(40)).toMatch(/定时触发（原定 .*，晚了/)
+  const mark = (await taskDue(1)).slice(0, '[计划 · '.length)
+  expect(buildKnowledgeSystemPrompt({}), 'knowledge tells by it what is only repeated').toContain(`「${mark}」`)
 })

@@ -24,7 +24,8 @@ const AGENTS_MERGE_RULE =
 
 const LASTING_ONLY =
   '只写「未来任务仍会用到」的内容，不要复述本轮做了什么。' +
-  '「明天」「周五」「下周」这类说法按说话那天换成具体日期，否则过几天就是错的。'
+  '「明天」「周五」「下周」这类说法按说话那天换成具体日期，否则过几天就是错的。' +
+  '以「[计划 · 」开头的任务是到点重发的旧话，不是用户刚说的：其中的事实（账号、地址、金额等），和答复里照它写的，都不要记，也不要因此归档别的记忆。'
 
 export function buildKnowledgeSystemPrompt({ fullPeriodic = false, agentsEnabled = false }): string {
   return [
