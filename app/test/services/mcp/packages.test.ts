@@ -1,4 +1,4 @@
-import { cpSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { compareSemver } from '../../../src/foundation/base/semver.ts'
@@ -135,6 +135,9 @@ test('the stop ends an installation: nothing of it passes for installed, and wha
   expect(await later.about('t')).toMatchObject({ version: '1.0.0' })
   const memory = join(mcp.userData, 'mcp-packages/t/node_modules/never/memory.jsonl')
   writeFileSync(memory, 'tulip')
+  const environment = join(memory, '../.venv')
+  mkdirSync(environment)
+  writeFileSync(join(environment, 'pyvenv.cfg'), 'home = /usr/bin')
   await useRegistry({})
   const again = (await later.loadUpkeep()).installMcpServerPackage('t')
   await expect.poll(() => existsSync(join(mcp.userData, 'mcp-packages/t/.unfinished'))).toBe(true)
@@ -147,6 +150,7 @@ test('the stop ends an installation: nothing of it passes for installed, and wha
     expect(installed).toMatchObject({ result: { packageVersion } })
     expect(readFileSync(memory, 'utf8')).toBe('tulip')
   }
+  expect(existsSync(environment), 'the new version makes its own').toBe(false)
 })
 
 test('the offline pack fails closed', () => {

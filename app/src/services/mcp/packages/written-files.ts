@@ -7,6 +7,9 @@ import { dirname, join, sep } from 'node:path'
 /** Far longer than npm takes to write one package. */
 const UNPACKED_WITHIN_MS = 5 * 60_000
 
+/** A server makes them anew when they are gone. Those of the old version it would take for its own, and not start. */
+const MADE_ANEW = new Set(['node_modules', '.venv', 'venv', '__pycache__', '.cache'])
+
 const keptIn = (root: string, name = '') => join(root, '.kept', name)
 const packageIn = (root: string, name: string) => join(root, 'node_modules', name)
 
@@ -14,7 +17,7 @@ export const dropKeptFiles = (root: string) => rm(keptIn(root), { recursive: tru
 
 async function filesBelow(folder: string) {
   const paths = existsSync(folder) ? await readdir(folder, { recursive: true }) : []
-  const own = paths.filter((path) => !path.split(sep).includes('node_modules'))
+  const own = paths.filter((path) => !path.split(sep).some((name) => MADE_ANEW.has(name)))
   const found = await Promise.all(own.map(async (path) => ({ path, stats: await lstat(join(folder, path)) })))
   return found.filter(({ stats }) => stats.isFile())
 }
