@@ -4,7 +4,7 @@ import { once } from 'node:events'
 import { cpSync, existsSync, readFileSync, rmSync, statSync, symlinkSync } from 'node:fs'
 import { get } from 'node:http'
 import { connect } from 'node:net'
-import { basename, join } from 'node:path'
+import { basename, join, relative } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { WebSocket } from 'ws'
 import { RemoteIndexCoreHost } from '../../../src/services/remote/daemon/remote-index-core.ts'
@@ -123,7 +123,7 @@ test('files, searches and commands', async () => {
 
   for (const [method, params, code] of [
     ['fs.read_file', { filePath: '/etc/passwd' }, 'PATH_NOT_ALLOWED'],
-    ['fs.write_file', { filePath: '../../../../../etc/x', data: '' }, 'PATH_NOT_ALLOWED'],
+    ['fs.write_file', { filePath: relative(root, '/etc/x'), data: '' }, 'PATH_NOT_ALLOWED'],
     ['host.exec', { command: 'true', cwd: '/etc' }, 'PATH_NOT_ALLOWED'],
     ['fs.read_file', { filePath: 'b.bin' }, 'ENOENT'],
     ['fs.list_dir', { dirPath: 'missing' }, 'ENOENT'],
