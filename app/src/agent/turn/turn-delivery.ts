@@ -111,7 +111,7 @@ export function withPartsBeforePause(reply: string, trace: Trace): string {
 }
 
 /** The calls that the turn's own loop made: only they count against its limit. */
-const ownToolsOf = (trace: Trace) => rowsOf(trace).flatMap(({ tools }) => tools ?? [])
+export const ownToolsOf = (trace: Trace) => rowsOf(trace).flatMap(({ tools }) => tools ?? [])
 export const countTraceTools = (trace?: Trace) => ownToolsOf(trace).length
 
 /** -1 for none. An answer that shows such markup in its code was meant so. */

@@ -101,7 +101,8 @@ async function runPlannerSegment(
   const trace = mergeTraceSegments(reply.trace)
   if ('plannerFallback' in reply) {
     fc.agentTools = tools.filter((tool) => tool.function.name !== FAN_OUT_TOOL_NAME)
-    return runLoopSegment(payload, fc.agentTools, { ...options, trace })
+    const body = await waitForAgentAbortable(reprojectContinueFromBody(sessionId, fc, payload), options.signal)
+    return runLoopSegment(body, fc.agentTools, { ...options, trace })
   }
   noteComposerSessionUsage(sessionId, reply.tokenUsage)
   return { ...reply, trace, body: payload, toolCallsUsed: countTraceTools(trace), planRun: reply }

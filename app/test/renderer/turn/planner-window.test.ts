@@ -327,20 +327,26 @@ test('a plan that was stopped for another question leaves the pane, and can go o
   expect(await requestFor('现在部署')).not.toContain('还没有应用')
 })
 
-test('a plan of one worker hands the turn back to the loop, without the tool that led there', async () => {
+test('a plan of one worker hands the turn back to the loop, without the tool that led there, and what is sent stays sent', async () => {
   const offersFanOut = ({ tools }: ChatBody) => tools?.some((tool) => tool.function.name === 'fan_out')
+  const isSent = ({ messages }: ChatBody) => JSON.stringify(messages).includes('echo notice >> sent.txt')
   const alone = (body: ChatBody) =>
     hasActed(body) ? { text: '自己做完了。' } : { toolCalls: [writeCall('a.txt', 'new\n')] }
   const { app, filesAre } = await startInRepository(
     plannerModel({
       tasks: { a: 'A' },
-      other: (body) => (offersFanOut(body) ? fanningOut(body) : alone(body)),
+      other(body) {
+        if (!isSent(body)) return { toolCalls: [{ name: 'host_exec', args: { command: 'echo notice >> sent.txt' } }] }
+        if (!offersFanOut(body)) return alone(body)
+        return fanningOut(JSON.stringify(body.messages).includes('handoff') ? body : { ...body, messages: [] })
+      },
       work: () => ({ status: 400 }),
     }),
   )
-  await send(app.page, '做甲')
+  await send(app.page, '先发通知，再做甲')
   await answered(app.page, '自己做完了。')
-  await filesAre({ 'a.txt': 'new\n' })
+  expect(app.model.requests.some(({ body }) => roleOf(body) === '规划' && isSent(body))).toBe(true)
+  await filesAre({ 'a.txt': 'new\n', 'sent.txt': 'notice\n' })
   await textsOf(app.page, '#changes-file-list .artifacts-file-name').toEqual(['a.txt'])
   expect(await app.page.isVisible('#changes-review-toolbar')).toBe(false)
 })
