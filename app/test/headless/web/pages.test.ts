@@ -221,6 +221,8 @@ test("two tabs keep their turns over a lost connection, and each other's queued 
   await send(second, 'not yet done')
   await answered(second, 'back')
   expect(await ledger(first, 'memory.session_get', { sessionId })).toMatchObject({ archived: 0 })
+  await first.reload() // its list may be from the time when the conversation was archived
+  await pageReady(first)
   await rowOf(first, sessionId).hover()
   await rowOf(first, sessionId).getByText('×').click()
   await first.getByRole('button', { name: '确定' }).click()
