@@ -1,5 +1,6 @@
 // The commands that work with the booted services: one turn, a chat in the terminal, a service that stays up, a self-test.
 
+import { resolve } from 'node:path'
 import type { LoopPhaseListener } from '../agent/run/loop-runner.ts'
 import type { MainTurnContext } from '../agent/turn/main-turn.ts'
 import { codedError } from '../foundation/base/coded-error.ts'
@@ -40,6 +41,16 @@ export async function ensureSession(
   const created = await gateway.invokeRpc('memory.session_create', fields)
   if (!created?.id) throw new Error('创建会话失败')
   return created.id
+}
+
+/** A conversation of the window has its own folder: in the program's default one, "remove the notes again" removes others. */
+async function requireFolderOf({ gateway, workspacePath }: HeadlessBoot, { sessionId, workspace }: CliOptions) {
+  if (!sessionId.trim() || workspace) return
+  const own = (await gateway.invokeRpc('memory.session_get', { sessionId: sessionId.trim() }))?.workspacePath
+  if (!own || resolve(own) === workspacePath) return
+  throw codedError('WORKSPACE_REQUIRED', `这个会话在 ${own} 里工作，请用 --workspace 指明这次的文件夹`, {
+    userSafe: true,
+  })
 }
 
 /** Turns the text so far of each model round into increments. */
@@ -174,6 +185,7 @@ function run(opts: CommandOptions, log: HeadlessLogger): Promise<number> {
   const { text, json, sessionId: wanted } = opts
   return withServices(opts, log, async (boot, turns, signal) => {
     await requireModel(boot, opts)
+    await requireFolderOf(boot, opts)
     const title = text.slice(0, RUN_TITLE_CHARS)
     const sessionId = await ensureSession(boot.gateway, { sessionId: wanted, workspacePath: boot.workspacePath, title })
     const sink = json
@@ -262,6 +274,7 @@ function repl(opts: CommandOptions, log: HeadlessLogger): Promise<number> {
 
     try {
       await requireModel(boot, opts)
+      await requireFolderOf(boot, opts)
       let sessionId = await ensureSession(gateway, { sessionId: opts.sessionId, workspacePath })
       log.info(`会话：${sessionId}（/exit 退出；跑动中 Ctrl-C 中止本轮，空闲时 Ctrl-C 退出）`)
       ask()

@@ -156,6 +156,10 @@ test('events for scripts, and a session that goes on', async ({ expect }) => {
   expect(second).toMatchObject({ out: '还是四十二\n', code: 0 })
   const asked = JSON.stringify(user.service.requests[2]!.body.messages)
   for (const words of ['答案是什么？', '四十二', '确定吗？']) expect(asked).toContain(words)
+
+  const elsewhere = await user.run(['run', '删掉它', '--session', sessionId], { env: { ZOLVAR_WORKSPACE: user.home } })
+  expect(elsewhere).toMatchObject({ out: '', code: 2, log: expect.stringContaining(`在 ${user.workspace} 里工作`) })
+  expect(user.service.requests).toHaveLength(3)
 })
 
 test('two programs take turns in one session, and a killed one leaves it free, with word of what it did', async ({
