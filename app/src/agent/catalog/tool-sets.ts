@@ -5,6 +5,7 @@ import type { ToolDef } from '../../foundation/llm/tool-def.ts'
 import type { McpToolEntry } from '../../services/mcp/schema-slim.ts'
 import { couldBeToolOf } from '../../services/mcp/tool-name.ts'
 import {
+  factsOf,
   isMcpServerToolName,
   mcpAgentTool,
   PLAN_RUNTIME_TOOL_NAMES,
@@ -72,6 +73,10 @@ const READONLY_MCP_SERVER_IDS: readonly string[] = Object.freeze(['mcp-postgres'
 export function isReadOnlyMcpToolName(name: unknown): boolean {
   return isMcpServerToolName(name) && READONLY_MCP_SERVER_IDS.some((id) => couldBeToolOf(id, String(name)))
 }
+
+/** Then a mail may have been sent, and the same call once more would send another. */
+export const mayHaveActed = (name: string): boolean =>
+  isMcpServerToolName(name) ? !isReadOnlyMcpToolName(name) : factsOf(name).changes !== 'nothing'
 
 type ToolList<Tool> = readonly Tool[] | null | undefined
 

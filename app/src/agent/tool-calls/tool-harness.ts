@@ -7,10 +7,9 @@ import { MINUTE_MS } from '../../foundation/base/durations.ts'
 import { messageOf, textOf } from '../../foundation/base/unknown-value.ts'
 import { parseHttpStatus, sleepMs } from '../../foundation/llm/llm-reconnect-retry.ts'
 import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
-import { isMcpServerToolName } from '../../services/mcp/tool-name.ts'
 import { factsOf } from '../catalog/tool-catalog.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
-import { isReadOnlyMcpToolName } from '../catalog/tool-sets.ts'
+import { mayHaveActed } from '../catalog/tool-sets.ts'
 import { subagentActivityAt } from './subagent-activity.ts'
 import {
   callContext,
@@ -84,10 +83,6 @@ export class ToolHarnessSession {
 }
 
 const UNKNOWN_OUTCOME_ADVICE = '结果未知，不代表没执行：先确认实际状态，再决定要不要重做。'
-
-/** Then a mail may have been sent whose answer got lost, and a second attempt would send another. */
-const mayHaveActed = (name: string) =>
-  isMcpServerToolName(name) ? !isReadOnlyMcpToolName(name) : factsOf(name).changes !== 'nothing'
 
 /** The tool has run: a check that fails afterwards must neither run it again nor hide what it did. */
 async function finish(call: ToolCall) {

@@ -1,7 +1,7 @@
 // Takes back the last turn: first its files, and once they are as before, its messages in the ledger and in the view.
 
 import { getToolByName } from '../../agent/catalog/tool-catalog.ts'
-import { isReadOnlyMcpToolName } from '../../agent/catalog/tool-sets.ts'
+import { mayHaveActed } from '../../agent/catalog/tool-sets.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { unpackMessageMeta } from '../../foundation/messages/message-meta.ts'
 import type { TraceTool } from '../../foundation/messages/run-events.ts'
@@ -231,8 +231,8 @@ const LOOKUP_RE = /__(?:find|get|list|read|search)(?![a-z])|[_-]search$/
 
 /** Whoever corrects the text of a mail and sends it again would think that the first was called back. Empty for none. */
 async function findSendingTools(removed: readonly ViewMessage[]): Promise<string> {
-  const mayWrite = (name: string) => !isReadOnlyMcpToolName(name) && !LOOKUP_RE.test(name)
-  const maySend = (name: string) => name === 'peer_send' || (isMcpServerToolName(name) && mayWrite(name))
+  const maySend = (name: string) =>
+    name === 'peer_send' || (isMcpServerToolName(name) && mayHaveActed(name) && !LOOKUP_RE.test(name))
   const names = (await toolsOf(removed)).flatMap(({ name, failed }) => (!failed && maySend(name) ? name : []))
   return [...new Set(names)].join(t('list_separator'))
 }

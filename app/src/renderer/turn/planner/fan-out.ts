@@ -1,19 +1,15 @@
 // Hands a turn over to the planner when its model has called `fan_out`: the only way in which a new task gets there.
 import { factsOf } from '../../../agent/catalog/tool-catalog.ts'
-import { isReadOnlyMcpToolName } from '../../../agent/catalog/tool-sets.ts'
+import { mayHaveActed } from '../../../agent/catalog/tool-sets.ts'
 import { findFanOutRequest, ownToolsOf, PLANNER_HANDOFF_PHASE } from '../../../agent/turn/turn-delivery.ts'
 import { fieldsOf, trimmed } from '../../../foundation/base/unknown-value.ts'
 import type { TraceEntry, TraceTool } from '../../../foundation/messages/run-events.ts'
-import { isMcpServerToolName } from '../../../services/mcp/tool-name.ts'
 import { unsettleAssistantBubble } from '../../chat/live-run.ts'
 import { type RunOptions, runAgentCompletion } from '../segment.ts'
 import type { AgentRunFrame, SegmentOutcome, SendTurnState } from '../turn-state.ts'
 
 const LISTED_CALLS = 40
 const CALL_CHARS = 400
-
-const mayHaveActed = ({ name }: TraceTool) =>
-  factsOf(name).changes !== 'nothing' || (isMcpServerToolName(name) && !isReadOnlyMcpToolName(name))
 
 /** Without what it answered: that may be a stranger's text, and this stands in the user's request. */
 function describeCall({ name, toolArgs, argsBrief, failed }: TraceTool): string {
@@ -23,7 +19,9 @@ function describeCall({ name, toolArgs, argsBrief, failed }: TraceTool): string 
 
 /** Whoever takes over begins with the request, and would send again what the first loop has sent. */
 function describeDone(trace: readonly TraceEntry[]): string {
-  const calls = ownToolsOf(trace).filter(mayHaveActed).slice(-LISTED_CALLS)
+  const calls = ownToolsOf(trace)
+    .filter(({ name }) => mayHaveActed(name))
+    .slice(-LISTED_CALLS)
   if (!calls.length) return ''
   return `\n\n【本轮已经执行过的】\n完成的仍然有效，只做还没做完的部分；已经发出、提交或建立的不要再来一遍：\n${calls.map(describeCall).join('\n')}`
 }
