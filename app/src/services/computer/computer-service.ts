@@ -42,14 +42,19 @@ const WAIT_NOTES: Record<WaitCondition, { met: string; timedOut: string }> = {
 }
 const FROM_FIRST_FRAME = '（你此前没有可比的画面，这次是从开始等待那一帧算起的。）'
 
+interface SeenFront extends Front {
+  /** How many actions all sessions had carried out. */
+  acts: number
+}
+
 /** An image that a session was given. */
 interface RememberedView {
   displayIndex: number
   view: ComputerView
   signature: number
-  front: Front
-  /** For the calls that the model chose before it saw this image: not a window to which the user has turned meanwhile. */
-  ownFront: Front
+  front: SeenFront
+  /** For calls that the model chose before it saw this image: no window to which the user or another session has turned. */
+  ownFront: SeenFront
 }
 
 /** Where one call looks and acts. */
@@ -64,7 +69,7 @@ interface Scene {
   /** The last image, to tell what has changed since. Only when it was of this display. */
   seen?: RememberedView
   /** What the call may act on, and then what its action has brought forward. */
-  front?: Front
+  front?: SeenFront
 }
 
 export interface ComputerServiceDeps {
@@ -117,8 +122,12 @@ export function createComputerService({
   capture = { listDisplays, grabDisplay },
   getUser32 = systemUser32,
 }: ComputerServiceDeps) {
-  /** There is one mouse and one keyboard: between a move and its click, another session would take them elsewhere. */
+  /**
+   * There is one mouse and one keyboard: between a move and its click, another session would take them elsewhere, and right
+   * after a text its program may still be reading it.
+   */
   const inTurn = createKeyedQueue()
+  let acts = 0
   /** The one written longest ago comes first. */
   const memory = new Map<string, Given<RememberedView>>()
 
@@ -148,12 +157,15 @@ export function createComputerService({
   const lookAt = async (display: ComputerDisplay, area: Rect) =>
     cropTo(await capture.grabDisplay(display), display, area)
 
+  const frontNow = (hands: Hands): SeenFront => ({ ...hands.front(), acts })
+
   /** The image becomes the session's coordinate space. */
   async function deliver(scene: Scene, area: Rect, { frame, signature }: ReturnType<typeof signed>) {
     const { call, display, seen, hands } = scene
-    const front = hands.front()
+    const front = frontNow(hands)
     const before = scene.front ?? front
-    const ownFront = front.window === before.window || front.inputAt === before.inputAt ? front : before
+    const isUntouched = front.inputAt === before.inputAt && front.acts === before.acts
+    const ownFront = front.window === before.window || isUntouched ? front : before
     const { mime, base64, width, height } = await encodeWithinBudget(frame, call.visionBudget)
     const view = viewOf(area, { width, height })
     remember(sessionKeyOf(call), { displayIndex: display.index, view, signature, front, ownFront })
@@ -191,7 +203,7 @@ export function createComputerService({
   async function settledShot(scene: Scene) {
     const { display, view } = scene
     await sleep(limits.computerSettleDelayMs)
-    if (!WINDOWLESS_ACTIONS.includes(scene.call.action)) scene.front = scene.hands.front()
+    if (!WINDOWLESS_ACTIONS.includes(scene.call.action)) scene.front = frontNow(scene.hands)
     const { last, stable } = await watch(() => lookAt(display, display), {
       condition: 'stable',
       budgetMs: limits.computerSettleMaxMs,
@@ -210,12 +222,10 @@ export function createComputerService({
   /** What was carried out is reported so even without a picture, or the model would do it again. */
   async function act(scene: Scene) {
     const { call, hands, display, pointing } = scene
-    const performing = async () => {
-      getStopOfCall()?.throwIfAborted() // it may have waited for its turn
-      requireSeenWindow(scene)
-      return perform(hands, call, pointing)
-    }
-    const done = { ...(await (call.action === 'wait' ? performing() : inTurn('hands', performing))), applied: true }
+    getStopOfCall()?.throwIfAborted() // it may have waited for its turn
+    requireSeenWindow(scene)
+    if (call.action !== 'wait') acts++
+    const done = { ...(await perform(hands, call, pointing)), applied: true }
     const logged = `COMPUTER_ACTION ${call.action} display=${display.index}`
     try {
       const shot = await settledShot(scene)
@@ -239,7 +249,7 @@ export function createComputerService({
     if (call.action === 'screenshot') return screenshot(scene)
     if (call.action === 'wait_until') return waitUntil(scene)
     if (call.action === 'list_windows') return describeWindows(hands, displays, scene.view)
-    return act(scene)
+    return call.action === 'wait' ? act(scene) : inTurn('hands', () => act(scene))
   }
 
   return { action }

@@ -30,6 +30,7 @@ function simulate() {
     pressedAt: [0, 0],
     front: 1,
     inputAt: 0,
+    isLocked: true,
     shade: () => 0,
     drops: (_event: string) => false,
   }
@@ -75,7 +76,10 @@ function simulate() {
     GetWindowRect: (window, rect) => fill(rect, WINDOWS[window - 1]?.edges),
     GetWindowLongW: () => 0,
     ShowWindow: () => 1,
-    SetForegroundWindow: () => 1, // says yes and does nothing, as under the foreground lock
+    SetForegroundWindow(window) {
+      if (!machine.isLocked) machine.front = window
+      return 1 // also under the foreground lock
+    },
   }
   const service = createComputerService({
     log() {},
@@ -160,6 +164,21 @@ test('a user who works at the same time gets neither the click nor the text', as
   await until(() => sent.length).toBeGreaterThan(before + 20)
   machine.front = 1
   await expect(typing).rejects.toThrow(/前台换成了别的窗口.*已成功输入 \d+ \/ 1000 个字符/)
+})
+
+test('a window that another session brings forward gets nothing of an answer that was meant for the one before', async () => {
+  const machine = simulate()
+  const { act } = machine
+  machine.isLocked = false
+  const activate = (handle: number, sessionId?: string) => act('activate_window', { handle, sessionId })
+  await act('screenshot')
+  for (const first of [() => act('type', { text: 'x' }), () => act('wait', { ms: 50 })]) {
+    await activate(1)
+    await runForAnswer(async () => {
+      await Promise.all([first(), activate(3, 'another')])
+      await expect(act('type', { text: 'x' })).rejects.toMatchObject({ code: 'WINDOW_CHANGED' })
+    })
+  }
 })
 
 test('calls of one answer follow a window that the agent has opened, and none to which the user turns meanwhile', async () => {
