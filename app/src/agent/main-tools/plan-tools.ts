@@ -39,6 +39,10 @@ const lostRuleNote = (old: PlanRecord, plan: PlanRecord) =>
     ? `它原来按「${old.rrule}」重复，现在只执行这一次，以后不再重复。如果只是推迟这一次，把 rrule 改回去，再另建一条单次计划。`
     : ''
 
+/** Told to delete the newsletter with the wrong price, the agent would say that it is not sent, while it is. */
+const runningNote = ({ runState }: PlanRecord) =>
+  runState?.sessionId ? '正在执行的这一次没有停下，仍照原来的内容继续：要停下，用 plan_cancel。' : ''
+
 function creationMessage(plan: PlanRecord) {
   const { name, trigger, goal } = plan
   if (trigger !== 'goal') return `已创建计划「${name}」。${nextRunNote(plan)}`
@@ -187,7 +191,7 @@ export function createPlansHandlers(deps: MainToolDeps): MainToolHandlers {
     const clock = plan.enabled
       ? `已按新规则重新上钟。${nextRunNote(plan)}`
       : '已修改，但这个计划停用着，到点不会执行：要它执行，用 plan_set_enabled 启用。'
-    const note = `${clock}${lostRuleNote(old, plan)}运行态（轮次 / 检查事实 / 收尾结论）没有被改动。${kept}`
+    const note = `${runningNote(old)}${clock}${lostRuleNote(old, plan)}运行态（轮次 / 检查事实 / 收尾结论）没有被改动。${kept}`
     return { ok: true, plan, schedule: scheduleFacts(plan), change, note }
   })
 
@@ -202,7 +206,7 @@ export function createPlansHandlers(deps: MainToolDeps): MainToolHandlers {
       const id = trimmed(args.id)
       const old = plans.plansStore.get(id)
       const note = old
-        ? `计划「${old.name}」已删除，原来的内容保留在 ${keepRecord('plans', id, old)}`
+        ? `${runningNote(old)}计划「${old.name}」已删除，原来的内容保留在 ${keepRecord('plans', id, old)}`
         : `没有这个计划：${id}，什么都没有删除。用 plan_list 看现有计划的 id`
       plans.plansStore.delete(id)
       plans.reload()
@@ -218,7 +222,7 @@ export function createPlansHandlers(deps: MainToolDeps): MainToolHandlers {
       const note = enabled
         ? '已启用：到点（或下个空闲窗口）会重新触发，跑过的轮次与检查事实都还在。'
         : '已停用：不再触发，但计划、跑过的轮次与检查事实都保留 —— 想恢复就 enabled=true。'
-      return { ok: true, id: old.id, enabled, change: receipt(old.id, states), note }
+      return { ok: true, id: old.id, enabled, change: receipt(old.id, states), note: runningNote(old) + note }
     }),
 
     plan_run: onPlan('plan_run', NO_SCHEDULER, ({ runNow }, { id, name, onceAt }) => {

@@ -189,8 +189,14 @@ test('the model makes, changes, switches and deletes plans', async () => {
     },
     { goal: { checks: ['a', 'b'] }, workspace: workspacePath, sessionId: expect.not.stringContaining(sessionId) },
   ])
+  plansStore.beginRun(id, { runId: 'r', sessionId })
+  expect(await call('plan_update', { id, prompt: 'q' })).toMatchObject({ note: expect.stringContaining('没有停下') })
+  plansStore.endRun(id)
+  expect((await call('plan_set_enabled', { id, enabled: false })).note).toMatch(/^已停用/)
+  plansStore.beginRun(id, { runId: 'r', sessionId })
   const { note } = await call('plan_delete', { id })
-  expect(readFileSync(String(note).split('保留在 ')[1]!, 'utf8')).toContain('"prompt": "p"')
+  expect(note).toContain('没有停下')
+  expect(readFileSync(String(note).split('保留在 ')[1]!, 'utf8')).toContain('"prompt": "q"')
   expect(await call('plan_delete', { id })).toMatchObject({ note: expect.stringContaining('什么都没有删除') })
   expect(await call('plan_run', { id })).toMatchObject({ errorCode: 'PLAN_NOT_FOUND' })
 })
