@@ -49,10 +49,14 @@ export function watchForgotten(invokeRpc: InvokeRpc, workspacePath: string): () 
   }
 }
 
+/** What one of the `standing` memories says has been said again since, maybe in other words. */
 export async function withoutForgotten<Memory extends { content?: unknown }>(
   invokeRpc: InvokeRpc,
   memories: Memory[],
+  standing: readonly { content: string }[] = [],
 ): Promise<Memory[]> {
   if (!memories.length) return memories
-  return withoutFacts(memories, await forgottenTexts(invokeRpc))
+  const textsOf = (facts: readonly { content: string }[]) => facts.map(({ content }) => content)
+  const forgotten = (await forgottenTexts(invokeRpc)).map((content) => ({ content }))
+  return withoutFacts(memories, textsOf(withoutFacts(forgotten, textsOf(standing))))
 }

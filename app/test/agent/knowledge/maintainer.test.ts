@@ -295,11 +295,13 @@ test('a periodic run archives no memory whose text would be lost with it', async
     'the port is 3000',
     `the hosts are ${'a.lan, '.repeat(40)} and b.lan`,
   ]
+  const again = 13 // behind those that the first run has merged
   const merging = (contents: string[]) =>
     json({ memories: contents.map((content) => ({ content })), archive_memory_ids: [1, 2, 3, 4] })
   const { gateway, maintainer, agent, runAfter } = await startUpkeep([
     merging(Array.from({ length: 9 }, (_, at) => `merged text ${at}`)),
     merging(['we use pnpm']),
+    json({ memories: [{ content: 'We use pnpm.' }], archive_memory_ids: [again] }),
   ])
   for (const content of texts) await gateway.invokeRpc('memory.long_add', { content })
   agent.isBusy = false
@@ -315,6 +317,13 @@ test('a periodic run archives no memory whose text would be lost with it', async
   expect(await left(), 'the ninth text was cut off').toEqual(texts)
   expect(await runAfter(6 * 3_600_000)).toMatchObject({ ok: true, archived: 2 })
   expect(await left()).toEqual(['we use pnpm', texts[3]])
+
+  // Forgotten, and said again in other words.
+  await gateway.invokeRpc('memory.long_status_set', { memoryId: 1, status: 'forgotten' })
+  expect(await gateway.invokeRpc('memory.long_add', { content: 'so we use pnpm' })).toMatchObject({
+    localMemoryId: again,
+  })
+  expect(await runAfter(6 * 3_600_000)).toMatchObject({ memorySaved: 1, archived: 1 })
 })
 
 test('a periodic run writes nothing again that the user has taken out of the project files', async () => {

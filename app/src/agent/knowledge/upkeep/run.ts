@@ -1,6 +1,7 @@
 // The two kinds of consolidation: of one finished run, and of everything recent. Each reads, asks the model once and
 // applies its answer.
 import { fieldsOf, messageOf } from '../../../foundation/base/unknown-value.ts'
+import type { MemoryRow } from '../../../foundation/core-client/core-protocol.ts'
 import { watchForgotten, withoutForgotten } from '../forgotten.ts'
 import { AGENTS_MD_PATH } from '../map/agents-md.ts'
 import { PROJECT_MEMORY_REL_PATH, parseProjectMemoryEntries } from '../project-memory.ts'
@@ -121,7 +122,7 @@ export async function runPeriodicMaintenance(
     ask: () => callLlm(llm, request),
     apply: async (given, consolidationJobId) => {
       const answer = (await hasForgottenSince()) ? NO_ANSWER : given
-      const { memories, agents_updates } = await withoutRejected(ctx, answer)
+      const { memories, agents_updates } = await withoutRejected(ctx, answer, corpus.shownMemories)
       const merged = corpus.shownMemories.filter(({ id }) => answer.archive_memory_ids.includes(String(id)))
       const mergedFrom = merged.map(({ id }) => id) // so that whatever the user takes back goes from the merged text too
       const origin = { source: 'periodic_consolidation', metadata: { consolidationJobId, mergedFrom } }
@@ -140,8 +141,8 @@ export async function runPeriodicMaintenance(
 }
 
 /** Without what the user has had forgotten, has taken out of the project's files or has not let in there. */
-async function withoutRejected(ctx: KnowledgeContext, answer: KnowledgeAnswer) {
-  const remembered = await withoutForgotten(ctx.gateway.invokeRpc, answer.memories)
+async function withoutRejected(ctx: KnowledgeContext, answer: KnowledgeAnswer, standing: readonly MemoryRow[]) {
+  const remembered = await withoutForgotten(ctx.gateway.invokeRpc, answer.memories, standing)
   if (!ctx.workspacePath) return { memories: remembered, agents_updates: [] }
   const files = projectFilesOf(ctx)
   const [memory, map] = await Promise.all([files.readStart(PROJECT_MEMORY_REL_PATH), files.readStart(AGENTS_MD_PATH)])
