@@ -38,8 +38,8 @@ import {
   type McpServerEntry,
   type SkillSource,
 } from './service-blocks.ts'
-import { type AgentHomePaths, assembleSystemPrompt, readPromptLimits } from './system-prompt.ts'
-import type { SystemPromptPack } from './system-prompt-pack.ts'
+import { type AgentHomePaths, assembleSystemPrompt, formatSystemTimeChunk, readPromptLimits } from './system-prompt.ts'
+import { joinPromptChunks, type SystemPromptPack } from './system-prompt-pack.ts'
 import { skipAutoCodebaseForTaskTier } from './task-tier.ts'
 
 export interface PrepSystemPromptDeps {
@@ -63,6 +63,8 @@ export interface IndexInjectionAudit {
 }
 
 export interface PreparedSystemPrompt extends SystemPromptPack {
+  /** The part of the ride that a plan's workers need as well: the date, conventions, memories and skills. */
+  guidance: string
   memoryAudit?: MemoryInjectionAudit
   indexAudit: IndexInjectionAudit
 }
@@ -145,6 +147,17 @@ export async function prepSystemPrompt(
   ])
   const { codebase, gitDiff, changes, openFiles } = code.result
   const [goal, handoff, repoMap, ...memories] = memory.result
+  const [ofProject, ofUser, ofOthers, archive, , skills] = memories
+  const forWorkers = [
+    formatSystemTimeChunk(snapshot.now),
+    agentsMd,
+    handoff,
+    ofProject,
+    ofUser,
+    ofOthers,
+    archive,
+    skills,
+  ]
 
   const permissions = await readOrNull(() => deps.getPermissions?.())
   const agentHome = await readOrNull(() => deps.getAgentHome?.())
@@ -180,6 +193,7 @@ export async function prepSystemPrompt(
   }
   return {
     ...pack,
+    guidance: joinPromptChunks(forWorkers).toWellFormed(),
     ...(Object.keys(memoryAudit).length > 0 && { memoryAudit }),
     indexAudit: {
       allow: snapshot.allowCodebase,

@@ -10,6 +10,7 @@ import { switchPlannerOn } from '../../fixtures/agent/planner-host.ts'
 import { acting, PLANNER_ANSWER, plannerModel, roleOf, writeCall } from '../../fixtures/agent/planner-model.ts'
 import { startDesktop } from '../../fixtures/desktop/desktop.ts'
 import { gitRepo } from '../../fixtures/files/git-repo.ts'
+import { writeFiles } from '../../fixtures/files/write-files.ts'
 import { until } from '../../fixtures/waiting.ts'
 import { showPane, workIn } from '../panes/pane-steps.ts'
 import { answered, newChat, reload, send, textOfRequest, view, viewedSession } from '../sessions/session-steps.ts'
@@ -188,6 +189,8 @@ test('a planner run goes on from its checkpoint, also for a goal: at its limit, 
     }),
     { agentMaxRounds: 15 },
   )
+  writeFiles(app.home, { '.zolvar/zolvar.md': '## 甲和乙\n\n- 迁移只由我来跑\n' })
+  writeFiles(app.project, { '.zolvar/memory.md': '- 税率是 8.1%\n' })
   await send(app.page, '把甲和乙都做了')
   await answered(app.page, '本段预算用完')
   await cardStates(app.page).toEqual(['已完成 · 1 步', '未完成 · 15 步'])
@@ -205,6 +208,9 @@ test('a planner run goes on from its checkpoint, also for a goal: at its limit, 
   await answered(app.page, PLANNER_ANSWER)
   const roles = app.model.requests.map(({ body }) => roleOf(body))
   expect(['规划', '执行器 A'].map((role) => roles.filter((asked) => asked === role).length)).toEqual([1, 2])
+  const toldRules = app.model.requests.filter((request) => /迁移只由我来跑.*税率是 8.1%/.test(textOfRequest(request)))
+  const told = toldRules.map(({ body }) => roleOf(body)).filter(Boolean)
+  expect(told).toEqual(roles.filter((role) => /规划|执行器/.test(role)))
 
   await reload(app.page)
   await showPane(app.page, 'changes')

@@ -9,6 +9,7 @@ import {
   markHistoryGap,
   type PreparedTask,
 } from '../../../agent/context/session-transcript.ts'
+import { joinPromptChunks } from '../../../agent/context/system-prompt-pack.ts'
 import {
   type AgentTaskTierResult,
   inferTaskTierFromStructure,
@@ -16,6 +17,7 @@ import {
 } from '../../../agent/context/task-tier.ts'
 import { isChatImagePart } from '../../../foundation/llm/outbound-images.ts'
 import { estimateToolsTokens } from '../../../foundation/llm/token-estimate.ts'
+import { unpackMessageMeta } from '../../../foundation/messages/message-meta.ts'
 import { getAgentLimits } from '../../../foundation/settings/agent-limits.ts'
 import { isRemoteWorkspacePath } from '../../../foundation/workspace/target.ts'
 import type { PreparedUserContent } from '../../composer/attachments/outgoing-content.ts'
@@ -45,6 +47,8 @@ import { buildCompletionMessages, getSessionContextHelpers } from './completion-
 import type { EditorFocus } from './editor-context.ts'
 import { editorFocusOf, NO_FOCUS } from './editor-context.ts'
 import { buildSystemMessage } from './system-message.ts'
+
+const RECALLED_QUESTIONS = 5
 
 export interface PreparedTurn {
   fc: AgentRunFrame
@@ -84,7 +88,8 @@ export async function prepareTurn(
   const tools = buildAgentTools(recallQuery, { model, prepSessionId: sessionId, signal, staysInLoop })
   const resumes = turn.resumeFromRunId !== undefined
   const turnFacts = { sessionId, runId: turn.agentRunId, workspacePath, taskTier, focus, resumes }
-  const prompt = buildSystemMessage(recallQuery, { ...turnFacts, signal, tools })
+  const asked = resumes ? newestQuestions(shownMessages) : recallQuery
+  const prompt = buildSystemMessage(asked, { ...turnFacts, signal, tools })
   const [pack, agentTools] = await waitForAgentAbortable(Promise.all([prompt, tools]), signal)
   setLastMemoryInjectionAudit(pack.memoryAudit ?? null)
   setSessionContextEstimate(sessionId, { system: pack.content, toolsTokenEst: estimateToolsTokens(agentTools) })
@@ -107,9 +112,18 @@ export async function prepareTurn(
     bookPrefixMessages: [...requestMessages],
     userText,
     sysContent: pack.stable,
-    chatHistoryBlock: buildSessionChatHistoryFromMessages(historyMessages, {}, getSessionContextHelpers()).trim(),
+    chatHistoryBlock: joinPromptChunks([
+      pack.guidance,
+      buildSessionChatHistoryFromMessages(historyMessages, {}, getSessionContextHelpers()),
+    ]),
   }
   return { fc, taskTier, contextAudit }
+}
+
+/** "Go on" finds none of the rules that count for the plan, and the user may have asked something else since it began. */
+function newestQuestions(shown: SentUserTurn['historyMessages']): string {
+  const questions = shown.flatMap(({ role, content }) => (role === 'user' ? unpackMessageMeta(content).content : []))
+  return questions.slice(-RECALLED_QUESTIONS).join('\n')
 }
 
 /** The view may hold only the end of the conversation, and what the user has paged to must not matter to the model. */

@@ -1,6 +1,7 @@
 // Asks the main process for a turn's prompt, with what only the page knows of the turn.
 
 import { shouldAutoCodebaseSearch, shouldInjectCodeContext } from '../../../agent/context/context-signals.ts'
+import { joinPromptChunks } from '../../../agent/context/system-prompt-pack.ts'
 import type { PreparedSystemPrompt } from '../../../agent/context/system-prompt-prep.ts'
 import { type AgentTaskTierResult, skipAutoCodebaseForTaskTier } from '../../../agent/context/task-tier.ts'
 import type { CoreToolSchema } from '../../../foundation/core-client/core-protocol.ts'
@@ -106,7 +107,7 @@ export async function buildSystemMessage(
   throwIfAgentAborted(signal)
   agentPrepStepDone(sessionId, 'memory')
   agentPrepStepDone(sessionId, 'skills_mcp')
-  return pack
+  return { ...pack, guidance: joinPromptChunks([userRules, pack.guidance]) }
 }
 
 const changeRowsOf = (sessionId: string) =>
