@@ -20,6 +20,7 @@ import {
   buildCurrentTaskText,
   findCurrentTaskIndex,
   SESSION_HISTORY_HEADER,
+  unwrapCurrentTaskPlainText,
   wrapCurrentTaskParts,
 } from './system-prompt-pack.ts'
 
@@ -31,11 +32,6 @@ export const HISTORY_OPENING_MESSAGES = 20
 const GAP_NOTE = '（程序提示：中间的对话从这里略去，前面的要求后来可能改过；拿不准先用 session_recall 按关键词查）'
 /** In place of a message's id, which the one being sent may not have yet. */
 export const NEWEST_QUESTION = 0
-const DIALOGUE_MAX_TURNS = 8
-const DIALOGUE_MAX_CHARS = 14_000
-const DIALOGUE_ROW_MAX_CHARS = 4500
-/** How far a cut dialogue may be shortened further, to begin with a row. */
-const DIALOGUE_ROW_SEARCH_CHARS = 800
 
 const WEAK_ASSISTANT_REPLIES: ReadonlySet<string> = new Set(['', '(空响应)', '已停止生成。'])
 const TRANSCRIPT_ROLES: ReadonlySet<unknown> = new Set(['user', 'assistant'])
@@ -182,46 +178,6 @@ export async function loadRecentTurnMessages(
     }))
 }
 
-// ---- The recent dialogue for the planner -------------------------------------------------------------------------
-
-export interface DialogueOptions {
-  /** Counts messages, of the user and the assistant alike. */
-  maxChars?: number
-  /** The last user message is the one being sent. */
-  excludeLastUser?: boolean
-}
-
-export function buildSessionChatHistoryFromMessages(
-  messages: unknown,
-  opts: DialogueOptions = {},
-  helpers: HistoryHelpers = {},
-): string {
-  const { maxChars = DIALOGUE_MAX_CHARS, excludeLastUser = true } = opts
-  const transcript = transcriptFromMessages(messages)
-  if (excludeLastUser && transcript.at(-1)?.role === 'user') transcript.pop()
-  const compact = helpers.compactPlainText ?? ((text: string, max: number) => text.slice(0, max))
-
-  const rows: string[] = []
-  for (const message of transcript.reverse()) {
-    if (rows.length >= DIALOGUE_MAX_TURNS) break
-    const stored = messageContentText(message.content)
-    const text =
-      message.role === 'user'
-        ? (helpers.unpackUserContent?.(stored) ?? stored.trim())
-        : assistantTextFromMessage(message, helpers)
-    if (text.trim()) rows.unshift(`[${message.role}]\n${compact(text, DIALOGUE_ROW_MAX_CHARS).toWellFormed()}`)
-  }
-  if (!rows.length) return ''
-
-  let block = rows.join('\n\n')
-  if (block.length > maxChars) {
-    block = block.slice(-maxChars).toWellFormed()
-    const nextRow = block.indexOf('\n\n[', 1)
-    if (nextRow > 0 && nextRow < DIALOGUE_ROW_SEARCH_CHARS) block = block.slice(nextRow + 2)
-  }
-  return `${SESSION_HISTORY_HEADER}\n${block}`
-}
-
 // ---- The messages of a turn --------------------------------------------------------------------------------------
 
 /** The task without the attachment listing that the composer wrote after it. */
@@ -272,6 +228,19 @@ export function buildCompletionMessagesFromHistory(
     }
   }
   return trimMessagesToCharBudget(foldOlderCompletionMessages(result, helpers, capOpts), capOpts)
+}
+
+/**
+ * What a request tells of the conversation before the message being sent, as one text for the planner. 'Yes, build it' means
+ * a list that stands there, and its workers need all of that.
+ */
+export function buildSessionChatHistoryFromMessages(request: readonly ChatMessage[]): string {
+  const sending = request.findLastIndex(({ role }) => role === 'user')
+  const rows = request.slice(0, Math.max(0, sending)).flatMap(({ role, content }) => {
+    const text = role === 'user' ? unwrapCurrentTaskPlainText(content) : messageContentText(content).trim()
+    return text && role !== 'system' ? `[${role}]\n${text}` : []
+  })
+  return rows.length ? `${SESSION_HISTORY_HEADER}\n${rows.join('\n\n')}` : ''
 }
 
 // ---- Continuing a paused run -------------------------------------------------------------------------------------

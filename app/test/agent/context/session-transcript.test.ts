@@ -108,26 +108,6 @@ test('what was left out between the beginning of a conversation and its end is s
   expect(said).toEqual(Array(25).fill('said'))
 })
 
-test('the recent dialogue holds the last eight rows before the message being sent', () => {
-  const messages = Array.from({ length: 9 }, (_, i) => ({ role: i % 2 ? 'assistant' : 'user', content: `m${i}` }))
-  const sending = buildSessionChatHistoryFromMessages(messages, {}, helpers)
-  expect(sending.split('\n\n')).toHaveLength(8)
-  expect(sending).toMatch(new RegExp(`^${SESSION_HISTORY_HEADER}\n\\[user\\]\nm0\n\n\\[assistant\\]\nm1`))
-  expect(buildSessionChatHistoryFromMessages(messages, { excludeLastUser: false })).toMatch(/】\n\[assistant\]\nm1\n/)
-  expect(buildSessionChatHistoryFromMessages([{ role: 'user', content: 'only' }])).toBe('')
-
-  const long = [
-    { role: 'user', content: 'x'.repeat(300) },
-    { role: 'assistant', content: 'y'.repeat(100) },
-  ]
-  expect(buildSessionChatHistoryFromMessages(long, { maxChars: 200 })).toBe(
-    `${SESSION_HISTORY_HEADER}\n[assistant]\n${'y'.repeat(100)}`,
-  )
-  expect(buildSessionChatHistoryFromMessages(long, { maxChars: 50 })).toBe(
-    `${SESSION_HISTORY_HEADER}\n${'y'.repeat(50)}`,
-  )
-})
-
 const ride = `\n\n${TURN_RIDE_HEADER}\nnow`
 
 test('a request reads system, history, task with its ride, then what the system added', () => {
@@ -152,6 +132,21 @@ test('when only the system spoke, its last message is the task', () => {
     vitals[0],
     { role: 'user', content: buildCurrentTaskText('[系统] 生命体征 2') + ride },
   ])
+})
+
+test('the planner is told all that the request says of the conversation before it', () => {
+  const said = [
+    Array.from({ length: 600 }, (_, n) => `- part ${n}`).join('\n'),
+    'These prices?\n```json\n{"basic": 19}\n```',
+    'Yes, build both',
+    'One is done.',
+    GOAL_TURN,
+  ]
+  const messages = said.map((content, i) => ({ role: i % 2 ? 'assistant' : 'user', content }))
+  const request = buildCompletionMessagesFromHistory(messages, 'stable', null, false, helpers, 'now')
+  const rows = said.slice(0, -1).map((text, i) => `[${i % 2 ? 'assistant' : 'user'}]\n${text}`)
+  expect(buildSessionChatHistoryFromMessages(request)).toBe([SESSION_HISTORY_HEADER, rows.join('\n\n')].join('\n'))
+  expect(buildSessionChatHistoryFromMessages(request.slice(0, 2))).toBe('')
 })
 
 test('images ride with the text that the user typed', () => {

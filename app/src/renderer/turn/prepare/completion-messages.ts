@@ -3,6 +3,7 @@
 import { type ContextAudit, completionCapsOf } from '../../../agent/context/completion-fold.ts'
 import {
   buildCompletionMessagesFromHistory,
+  buildSessionChatHistoryFromMessages,
   type HistoryHelpers,
   type PreparedTask,
   reprojectContinueLoopMessages,
@@ -18,9 +19,12 @@ import type { TraceEntry } from '../../../foundation/messages/run-events.ts'
 import { getAgentLimits } from '../../../foundation/settings/agent-limits.ts'
 import { buildToolTraceFallbackReply } from '../../chat/bubbles/tool-summary-reply.ts'
 import { gatewayCall } from '../../core/gateway.ts'
+import { getActiveRuntimeSettings, getEffectiveInputBudget } from '../../models/runtime-settings.ts'
 import { splitPersistedAssistantTrace } from '../../trace/stored-reply.ts'
 import { compactPlainText } from '../records/state-snapshot.ts'
 import type { AgentRunFrame, ChatBody } from '../turn-state.ts'
+
+const PLANNER_HISTORY_MAX_CHARS = 32_000
 
 export function getSessionContextHelpers(): HistoryHelpers {
   return {
@@ -48,6 +52,18 @@ export function buildCompletionMessages(
   const caps = { ...completionCapsOf(getAgentLimits({ sessionId })), audit }
   const helpers = getSessionContextHelpers()
   return buildCompletionMessagesFromHistory(history, stable, task, task.hasImages, helpers, turnRide, caps)
+}
+
+/** Shorter than a request's own history when that is long: a plan is one request, and nothing compacts it. */
+export function buildPlannerHistory(sessionId: string, history: readonly object[]): string {
+  const budget = getEffectiveInputBudget(getActiveRuntimeSettings({ sessionId }))
+  const historyMaxChars = Math.min(PLANNER_HISTORY_MAX_CHARS, budget / 2)
+  const limits = completionCapsOf(getAgentLimits({ sessionId }))
+  const caps = { ...limits, historyMaxChars, foldedMaxChars: historyMaxChars / 3 }
+  const helpers = getSessionContextHelpers()
+  return buildSessionChatHistoryFromMessages(
+    buildCompletionMessagesFromHistory(history, '', null, false, helpers, '', caps),
+  )
 }
 
 /** The turn's first messages and the paused segment's own rounds; a compaction in between comes with the ride. */

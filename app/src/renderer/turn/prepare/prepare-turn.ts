@@ -3,7 +3,6 @@
 import type { ContextAudit } from '../../../agent/context/completion-fold.ts'
 import { extractPathHintsFromText, textHasCodebaseMention } from '../../../agent/context/context-signals.ts'
 import {
-  buildSessionChatHistoryFromMessages,
   HISTORY_MESSAGES_MAX,
   HISTORY_OPENING_MESSAGES,
   markHistoryGap,
@@ -43,7 +42,7 @@ import type { SentUserTurn } from '../user-turn.ts'
 import { modelMeta, updateTurnMeta } from '../user-turn.ts'
 import { buildAgentTools } from './agent-tools.ts'
 import { agentPrepStepDone, agentPrepStepStart, initAgentPrepSteps } from './checklist.ts'
-import { buildCompletionMessages, getSessionContextHelpers } from './completion-messages.ts'
+import { buildCompletionMessages, buildPlannerHistory } from './completion-messages.ts'
 import type { EditorFocus } from './editor-context.ts'
 import { editorFocusOf, NO_FOCUS } from './editor-context.ts'
 import { buildSystemMessage } from './system-message.ts'
@@ -112,10 +111,7 @@ export async function prepareTurn(
     bookPrefixMessages: [...requestMessages],
     userText,
     sysContent: pack.stable,
-    chatHistoryBlock: joinPromptChunks([
-      pack.guidance,
-      buildSessionChatHistoryFromMessages(historyMessages, {}, getSessionContextHelpers()),
-    ]),
+    chatHistoryBlock: joinPromptChunks([pack.guidance, buildPlannerHistory(sessionId, historyMessages)]),
   }
   return { fc, taskTier, contextAudit }
 }
