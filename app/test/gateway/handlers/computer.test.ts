@@ -127,9 +127,10 @@ test.skipIf(!sshAvailable || !xvfbAvailable)('an X program on a host is seen and
   await until(() => readdirSync('/tmp').filter((name) => name.includes(`_${server.port}_s.png`))).toEqual([])
 })
 
-test.skipIf(!sshAvailable || !xvfbAvailable)('Chinese reaches a browser on a host whole', async () => {
+test.skipIf(!sshAvailable || !xvfbAvailable)('what a keyboard lacks reaches a browser on its host whole', async () => {
   skipWithoutBrowser()
   using xvfb = await startXvfb()
+  xvfb.start('setxkbmap', 'de') // with accents in the place of ` and ^
   await using server = await startSshServer()
   const { gateway, act } = await openScreenHost(xvfb, server)
   gateway.setSandboxApprovalChannel(() => true)
@@ -144,6 +145,10 @@ test.skipIf(!sshAvailable || !xvfbAvailable)('Chinese reaches a browser on a hos
   await act('screenshot')
   await act('click', { coordinate: [300, 300] })
   const text = '日志收集系统需要考虑以下几个方面：性能、可靠性与扩展性。\r\n“看看”é€😀 and more'
+  const commands = 'cd ~/a && echo `date` `pwd` > ^b; echo `date` `pwd` > ^c'
   await act('type', { text })
   await until(() => page.inputValue('textarea')).toBe(text.replace('\r', ''))
+  await page.fill('textarea', '')
+  await act('type', { text: commands })
+  await until(() => page.inputValue('textarea')).toBe(commands)
 })
