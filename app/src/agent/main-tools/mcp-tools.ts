@@ -2,6 +2,7 @@
 
 import { createHash } from 'node:crypto'
 import { clampCount } from '../../foundation/base/clamp.ts'
+import { clipped } from '../../foundation/base/clipped.ts'
 import { fieldsOf, messageOf, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { changeReceipt, fingerprintJson } from '../../foundation/home/change-receipt.ts'
 import { HIDDEN_ARGUMENT } from '../../foundation/messages/secret-arguments.ts'
@@ -25,7 +26,7 @@ const NOTES = {
 const matchOf = ({ agentName, serverId, toolName, description, inputSchema }: McpToolEntry) => ({
   agentName,
   serverId,
-  description: (description || toolName).slice(0, DESCRIPTION_MAX),
+  description: clipped(description || toolName, DESCRIPTION_MAX),
   inputSchema: slimMcpInputSchema(inputSchema),
 })
 

@@ -1,5 +1,6 @@
 // What the model sees of a server's tool: a short description and a small schema. Calls are checked against the full one.
 
+import { clipped } from '../../foundation/base/clipped.ts'
 import { fieldsOf, isRecord } from '../../foundation/base/unknown-value.ts'
 import type { JsonSchema, ToolDef } from '../../foundation/llm/tool-def.ts'
 
@@ -57,7 +58,7 @@ function slimProperty(raw: unknown, depth: number): JsonSchema {
   const slim: JsonSchema = {}
   const type = typeOf(raw)
   if (type) slim.type = type
-  if (raw.description) slim.description = fold(raw.description).slice(0, PROPERTY_DESCRIPTION_MAX)
+  if (raw.description) slim.description = clipped(fold(raw.description), PROPERTY_DESCRIPTION_MAX)
   if (isFilledList(raw.enum) && raw.enum.length <= ENUM_MAX) slim.enum = raw.enum
   if ([type].flat().includes('array')) {
     slim.items = raw.items && depth < ITEMS_DEPTH_MAX ? slimProperty(raw.items, depth + 1) : {}
@@ -101,12 +102,15 @@ export function mcpCandidate(item: McpToolEntry): ToolRecallCandidate {
   }
 }
 
+/** Makers often write "ask the user first" or "can't be undone" behind what a tool does. */
 function slimTool(name: string, description: unknown, schema: unknown): ToolDef {
   const parameters = slimMcpInputSchema(schema)
-  const note = Object.keys(parameters.properties ?? {}).length ? '' : '（无列出参数时用 mcp_tool_schema）'
+  const whole = fold(description)
+  const seeWhole = whole.length > TOOL_DESCRIPTION_MAX ? '（全文见 mcp_tool_schema）' : ''
+  const note = Object.keys(parameters.properties ?? {}).length ? seeWhole : '（无列出参数时用 mcp_tool_schema）'
   return {
     type: 'function',
-    function: { name, description: fold(description).slice(0, TOOL_DESCRIPTION_MAX) + note, parameters },
+    function: { name, description: clipped(whole, TOOL_DESCRIPTION_MAX) + note, parameters },
   }
 }
 

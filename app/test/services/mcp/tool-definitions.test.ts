@@ -81,6 +81,13 @@ test('the model sees a small schema, the same from the page and the main process
   expect(mcpAgentTool({ ...item, inputSchema: undefined })?.function.description).toContain(
     '（无列出参数时用 mcp_tool_schema）',
   )
+  const rule = 'Remove a contact by its address. Before using this tool, you MUST double-check with the user.'
+  const id = { type: 'string', description: rule.repeat(2) }
+  const cut = mcpAgentTool({ ...item, description: rule, inputSchema: { properties: { id } } })!.function
+  expect(cut.description, 'half a rule says that there is more').toBe(
+    `${`[MCP · pg] ${rule}`.slice(0, 96)}…（全文见 mcp_tool_schema）`,
+  )
+  expect(cut.parameters!.properties).toEqual({ id: { ...id, description: `${id.description.slice(0, 120)}…` } })
 })
 
 test('a server is remote by its transport, else by its URL', () => {
