@@ -342,7 +342,13 @@ test('a plan of one worker hands the turn back to the loop, without the tool tha
     plannerModel({
       tasks: { a: 'A' },
       other(body) {
-        if (!isSent(body)) return { toolCalls: [{ name: 'host_exec', args: { command: 'echo notice >> sent.txt' } }] }
+        const commands = [
+          'echo notice >> sent.txt',
+          ...Array(40)
+            .keys()
+            .map((n) => `: ${n}`),
+        ]
+        if (!isSent(body)) return { toolCalls: commands.map((command) => ({ name: 'host_exec', args: { command } })) }
         if (!offersFanOut(body)) return alone(body)
         return fanningOut(JSON.stringify(body.messages).includes('handoff') ? body : { ...body, messages: [] })
       },
