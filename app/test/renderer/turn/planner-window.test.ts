@@ -342,12 +342,7 @@ test('a plan of one worker hands the turn back to the loop, without the tool tha
     plannerModel({
       tasks: { a: 'A' },
       other(body) {
-        const commands = [
-          'echo notice >> sent.txt',
-          ...Array(40)
-            .keys()
-            .map((n) => `: ${n}`),
-        ]
+        const commands = ['echo notice >> sent.txt', ...Array.from({ length: 40 }, (_, n) => `: ${n}`)]
         if (!isSent(body)) return { toolCalls: commands.map((command) => ({ name: 'host_exec', args: { command } })) }
         if (!offersFanOut(body)) return alone(body)
         return fanningOut(JSON.stringify(body.messages).includes('handoff') ? body : { ...body, messages: [] })

@@ -8,22 +8,23 @@ import { unsettleAssistantBubble } from '../../chat/live-run.ts'
 import { type RunOptions, runAgentCompletion } from '../segment.ts'
 import type { AgentRunFrame, SegmentOutcome, SendTurnState } from '../turn-state.ts'
 
-const LISTED_CALLS = 40
 const CALL_CHARS = 400
+/** Many calls are told in fewer words each: one that is left out would be made again. */
+const ALL_CALLS_CHARS = 16_000
 
 /** Without what it answered: that may be a stranger's text, and this stands in the user's request. */
-function describeCall({ name, toolArgs, argsBrief, failed }: TraceTool): string {
-  const args = factsOf(name).writes ? argsBrief : JSON.stringify(toolArgs ?? {}).slice(0, CALL_CHARS)
+function describeCall({ name, toolArgs, argsBrief, failed }: TraceTool, maxChars: number): string {
+  const args = factsOf(name).writes ? argsBrief : JSON.stringify(toolArgs ?? {}).slice(0, maxChars)
   return `- ${name} ${args} → ${failed ? '失败' : '完成'}`.toWellFormed()
 }
 
 /** Whoever takes over begins with the request, and would send again what the first loop has sent. */
 function describeDone(trace: readonly TraceEntry[]): string {
-  const calls = ownToolsOf(trace)
-    .filter(({ name }) => mayHaveActed(name))
-    .slice(-LISTED_CALLS)
+  const calls = ownToolsOf(trace).filter(({ name }) => mayHaveActed(name))
   if (!calls.length) return ''
-  return `\n\n【本轮已经执行过的】\n完成的仍然有效，只做还没做完的部分；已经发出、提交或建立的不要再来一遍：\n${calls.map(describeCall).join('\n')}`
+  const maxChars = Math.min(CALL_CHARS, ALL_CALLS_CHARS / calls.length)
+  const lines = calls.map((call) => describeCall(call, maxChars))
+  return `\n\n【本轮已经执行过的】\n完成的仍然有效，只做还没做完的部分；已经发出、提交或建立的不要再来一遍：\n${lines.join('\n')}`
 }
 
 function splitHint(subtasks: unknown[]): string {
