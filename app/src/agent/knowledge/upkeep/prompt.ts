@@ -1,5 +1,6 @@
 // What the knowledge model is told.
 import { formatSystemTimeChunk } from '../../context/system-prompt.ts'
+import { planTimeText } from '../../plans/plan-record.ts'
 import { EDITABLE_SECTION_IDS } from '../map/section-ids.ts'
 import type { KnowledgeSignals } from './signals.ts'
 
@@ -59,7 +60,16 @@ const TASK_SOURCE_LABELS = {
 }
 export type TaskSource = keyof typeof TASK_SOURCE_LABELS
 
-export function buildTaskMessage(source: TaskSource, agentsMd: string, signals: KnowledgeSignals): string {
+/** What the user said in a conversation weeks ago holds there. Noted anew, it would win over what he has said since. */
+const pauseNote = (at: number) =>
+  `【此前的对话】停在 ${planTimeText(new Date(at))}。答复里的账号、金额、地址等可能是那时的，后来已经改过：用户这次没有说、本轮也没有查到的，不要记。`
+
+export function buildTaskMessage(
+  source: TaskSource,
+  agentsMd: string,
+  signals: KnowledgeSignals,
+  pausedAt?: number,
+): string {
   const blocks = {
     '【当前 AGENTS.md】': agentsMd || '（未启用或无工作空间）',
     '【用户任务】': signals.userText,
@@ -72,7 +82,8 @@ export function buildTaskMessage(source: TaskSource, agentsMd: string, signals: 
     '【已应用路径】': signals.appliedPaths,
   }
   const texts = Object.entries(blocks).map(([header, content]) => `${header}\n${content || '无'}`)
-  return [`【触发】${TASK_SOURCE_LABELS[source]}`, formatSystemTimeChunk(), ...texts].join('\n\n')
+  const pause = pausedAt === undefined ? [] : [pauseNote(pausedAt)]
+  return [`【触发】${TASK_SOURCE_LABELS[source]}`, formatSystemTimeChunk(), ...pause, ...texts].join('\n\n')
 }
 
 export const buildPeriodicMessage = (
