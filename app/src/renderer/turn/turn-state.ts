@@ -36,6 +36,8 @@ export type PlanRun = Pick<PlannerRunResult, 'runId' | 'plan' | 'results' | 'rev
 export interface SegmentResult extends LoopPartialResult {
   /** The segment used up its rounds or tool calls; `body` then ends with the message that asks to go on. */
   hitRoundLimit: boolean
+  /** Those of the run, with its calls and what they have answered. */
+  messages?: ChatMessage[]
   /** The context was full before the work was done. */
   overflowStopped?: boolean
   /** Over the whole trace, earlier segments included. */

@@ -343,7 +343,10 @@ test('a plan of one worker hands the turn back to the loop, without the tool tha
       tasks: { a: 'A' },
       other(body) {
         const commands = ['echo notice >> sent.txt', ...Array.from({ length: 40 }, (_, n) => `: ${n}`)]
-        if (!isSent(body)) return { toolCalls: commands.map((command) => ({ name: 'host_exec', args: { command } })) }
+        const options = ['蓝', '绿'].map((label) => ({ id: label, label }))
+        const ask = { name: 'agent_clarify', args: { question: '什么颜色？', options } }
+        const run = commands.map((command) => ({ name: 'host_exec', args: { command } }))
+        if (!isSent(body)) return { toolCalls: [...run, ask] }
         if (!offersFanOut(body)) return alone(body)
         return fanningOut(JSON.stringify(body.messages).includes('handoff') ? body : { ...body, messages: [] })
       },
@@ -351,8 +354,15 @@ test('a plan of one worker hands the turn back to the loop, without the tool tha
     }),
   )
   await send(app.page, '先发通知，再做甲')
+  const card = app.page.locator('.agent-clarify-card')
+  await card.getByRole('textbox').fill('像传单上那样')
+  await card.getByRole('textbox').press('Enter')
   await answered(app.page, '自己做完了。')
-  expect(app.model.requests.some(({ body }) => roleOf(body) === '规划' && isSent(body))).toBe(true)
+  const planning = app.model.requests.filter(({ body }) => roleOf(body) === '规划')
+  expect(planning.map(textOfRequest)).toEqual([
+    expect.stringMatching(/什么颜色？.*像传单上那样.*echo notice >> sent.txt/),
+  ])
+  expect(textOfRequest(app.model.requests.at(-1)!)).toContain('像传单上那样')
   await filesAre({ 'a.txt': 'new\n', 'sent.txt': 'notice\n' })
   await textsOf(app.page, '#changes-file-list .artifacts-file-name').toEqual(['a.txt'])
   expect(await app.page.isVisible('#changes-review-toolbar')).toBe(false)

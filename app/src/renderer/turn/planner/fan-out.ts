@@ -1,8 +1,11 @@
 // Hands a turn over to the planner when its model has called `fan_out`: the only way in which a new task gets there.
 import { factsOf } from '../../../agent/catalog/tool-catalog.ts'
 import { mayHaveActed } from '../../../agent/catalog/tool-sets.ts'
+import { CLARIFY_TOOL } from '../../../agent/catalog/tools/session-tools.ts'
 import { findFanOutRequest, ownToolsOf, PLANNER_HANDOFF_PHASE } from '../../../agent/turn/turn-delivery.ts'
 import { fieldsOf, trimmed } from '../../../foundation/base/unknown-value.ts'
+import type { ChatMessage } from '../../../foundation/core-client/core-protocol.ts'
+import { messageContentText } from '../../../foundation/messages/message-text.ts'
 import type { TraceEntry, TraceTool } from '../../../foundation/messages/run-events.ts'
 import { unsettleAssistantBubble } from '../../chat/live-run.ts'
 import { type RunOptions, runAgentCompletion } from '../segment.ts'
@@ -25,6 +28,19 @@ function describeDone(trace: readonly TraceEntry[]): string {
   const maxChars = Math.min(CALL_CHARS, ALL_CALLS_CHARS / calls.length)
   const lines = calls.map((call) => describeCall(call, maxChars))
   return `\n\n【本轮已经执行过的】\n完成的仍然有效，只做还没做完的部分；已经发出、提交或建立的不要再来一遍：\n${lines.join('\n')}`
+}
+
+/** With the options as they were shown: "the second one" says nothing without them. */
+function describeAnswers(messages: readonly ChatMessage[] = []): string {
+  const calls = messages.flatMap((message) => message.tool_calls ?? [])
+  const questions = new Map(calls.map((call) => [call.id, call.function]))
+  const answers = messages.flatMap(({ tool_call_id: id = '', content }) => {
+    const question = questions.get(id)
+    return question?.name === CLARIFY_TOOL.function.name
+      ? `- ${question.arguments} → ${messageContentText(content)}`
+      : []
+  })
+  return answers.length ? `\n\n【用户在本轮里的回答】\n照这些做，不要再问：\n${answers.join('\n')}` : ''
 }
 
 function splitHint(subtasks: unknown[]): string {
@@ -57,7 +73,7 @@ export async function followFanOut(
   }
 
   unsettleAssistantBubble(turn.runSessionId)
-  const done = describeDone(baseTrace)
+  const done = describeAnswers(first.result.messages) + describeDone(baseTrace)
   fc.turnRide += done // for the loop, should the plan have one worker only
   const planner = {
     userText: fc.userText + splitHint(request.subtasks) + done,
