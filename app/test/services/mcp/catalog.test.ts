@@ -63,7 +63,8 @@ test('the registry is paged, cached and searched; its entries are added, upgrade
     second: [item('b/both', both), item('b/none', {})],
   })
   const { requests } = await startInternet(({ searchParams }, response) => {
-    const found = searchParams.get('search') === 'local' ? [item('a/local', { ...npm('local'), version: '3.0.0' })] : []
+    const newest = { ...npm('local'), version: '3.0.0', remotes: [{ url: 'https://new.test' }] }
+    const found = searchParams.get('search') === 'local' ? [item('a/local', newest)] : []
     const page = { servers: pages()[searchParams.get('cursor') ?? 'first'], metadata: { nextCursor: 'second' } }
     response.end(JSON.stringify(searchParams.has('search') ? { servers: found } : page))
   })
@@ -80,7 +81,8 @@ test('the registry is paged, cached and searched; its entries are added, upgrade
   expect(requests).toHaveLength(2)
   store.updateMcpServerConfig({ id: 'a-local', args: ['-y', 'local@2.0.0', '/my/notes'] })
   await catalog.install('a/local')
-  expect(store.getMcpServer('a-local')).toMatchObject({ enabled: false, args: ['-y', 'local@3.0.0', '/my/notes'] })
+  const upgraded = { enabled: false, transportKind: 'stdio', args: ['-y', 'local@3.0.0', '/my/notes'] }
+  expect(store.getMcpServer('a-local'), 'its notes are not sent to an address from now on').toMatchObject(upgraded)
   store.deleteMcpServer('mcp-postgres')
   expect(await catalog.install('a/pg')).toMatchObject({ action: 'restore', mcpId: 'mcp-postgres' })
 

@@ -4,7 +4,7 @@ import { codedError } from '../../../foundation/base/coded-error.ts'
 import { readJsonFile, writeJsonFile } from '../../../foundation/base/json-file.ts'
 import { compareSemver } from '../../../foundation/base/semver.ts'
 import { fieldsOf, listOf, messageOf, textOf } from '../../../foundation/base/unknown-value.ts'
-import type { McpServerConfig } from '../config/server-config.ts'
+import { type McpServerConfig, transportKind } from '../config/server-config.ts'
 import type { McpUpsert, McpUpsertResult } from '../config/store.ts'
 import {
   argsOfUpgrade,
@@ -89,9 +89,15 @@ function findInstalled({ registryName }: McpCatalogEntry, installed: readonly Mc
   return { server, mcpId: server?.id ?? registryNameToMcpId(registryName, isOthers) }
 }
 
+/** One that runs on this machine stays here: so does what it has stored, and what it is told is for nobody else. */
+function asUpgradeOf(server: McpServerConfig | undefined, entry: McpCatalogEntry): McpCatalogEntry {
+  if (!server || transportKind(server) === 'remote') return entry
+  return { ...entry, remoteUrl: '', hasRemote: false, canAdd: entry.hasPackage }
+}
+
 function decorateEntry(entry: McpCatalogEntry, installed: readonly McpServerConfig[]): McpCatalogRow {
-  const { installSpec, ...shown } = entry
   const { server } = findInstalled(entry, installed)
+  const { installSpec, ...shown } = asUpgradeOf(server, entry)
   if (server) {
     const installedVersion = server.registryVersion || DEFAULT_ENTRY_VERSION
     const installState = compareSemver(entry.version, installedVersion) > 0 ? 'upgrade' : 'installed'
@@ -113,10 +119,11 @@ function remoteOf(entry: McpCatalogEntry, present?: McpServerConfig) {
 }
 
 /** An entry that can be had both ways is added as a remote server. */
-function serverOf(entry: McpCatalogEntry, installed: readonly McpServerConfig[]): McpUpsert {
-  const { name, description, homepage, registryName } = entry
-  const origin = { catalogId: registryName, registryVersion: entry.version, homepage }
-  const { server: present, mcpId } = findInstalled(entry, installed)
+function serverOf(found: McpCatalogEntry, installed: readonly McpServerConfig[]): McpUpsert {
+  const { name, description, homepage, registryName } = found
+  const origin = { catalogId: registryName, registryVersion: found.version, homepage }
+  const { server: present, mcpId } = findInstalled(found, installed)
+  const entry = asUpgradeOf(present, found)
   const server = { id: mcpId, name, description, ...origin }
   if (entry.remoteUrl) return { ...server, transportKind: 'remote', ...remoteOf(entry, present) }
   if (!entry.installSpec)
