@@ -41,7 +41,9 @@ const lostRuleNote = (old: PlanRecord, plan: PlanRecord) =>
 
 /** Told to delete the newsletter with the wrong price, the agent would say that it is not sent, while it is. */
 const runningNote = ({ runState }: PlanRecord) =>
-  runState?.sessionId ? '正在执行的这一次没有停下，仍照原来的内容继续：要停下，用 plan_cancel。' : ''
+  runState?.sessionId
+    ? '正在执行的这一次没有停下，仍照原来的内容继续：要停下，用 plan_cancel，停下以后才能再 plan_run。'
+    : ''
 
 function creationMessage(plan: PlanRecord) {
   const { name, trigger, goal } = plan
