@@ -111,6 +111,8 @@ test.skipIf(!sshAvailable || !xvfbAvailable)('an X program on a host is seen and
   expect(typed().join('')).not.toContain('q'.repeat(1000))
   await act('key', { key: 'f5' })
   await until(events).toContain('F5')
+  await act('key', { key: 'Ctrl+A' })
+  await until(events).toMatch(/KeyPress[^K]*state 0x4, keycode \d+ \(keysym 0x61, a\)/)
   for (const key of ["a'; touch owned; '", 'exec']) await expect(act('key', { key })).rejects.toThrow(/^远端/)
   await expect(act('click', { modifiers: ['exec', 'touch', 'owned'] })).rejects.toMatchObject({ code: 'INVALID_ARG' })
   await expect(act('list_windows')).rejects.toMatchObject({ code: 'REMOTE_SCREEN_ACTION_UNSUPPORTED' })

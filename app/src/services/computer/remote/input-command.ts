@@ -83,7 +83,9 @@ function xdotoolWords({ action, at, to, button, clicks, modifiers, text, keys, p
     case 'type':
       return ['type', '--delay', TYPING_DELAY_MS, '--', quote(text)]
     case 'key': {
-      const combination = keys.map(xdotoolKey).join('+')
+      // In Ctrl+A the letter names its key. For a capital one xdotool would press Shift too.
+      const keyOf = (name: string) => (keys.length > 1 && name.length === 1 ? name.toLowerCase() : xdotoolKey(name))
+      const combination = keys.map(keyOf).join('+')
       if (XDOTOOL_COMMAND.test(combination)) throw unsupported(`按键 ${combination}`, 'xdotool')
       return ['key', '--', quote(combination)]
     }
