@@ -86,6 +86,7 @@ const HOME_HINT_WITHOUT_PLANS =
 
 const REMOTE_LINES = `远程可读写范围：\`$HOME\`（含其中的 \`.zolvar/workspace\` 备用目录）和 \`/tmp\`；需要绝对路径时，先用 host_exec 执行 \`echo $HOME\`。
 只有文件、命令和索引走 SSH；电脑控制（computer）、浏览器、摄像头和看屏幕默认仍作用于本机（运行 Zolvar 的这台）。\`target\` 指明看哪台机器的屏幕：默认 \`target=local\` 是本机，\`target=remote\` 是 SSH 主机自己的桌面（有图形会话才看得到，缺少的工具会连同安装办法一起报告）。
+MCP 服务也不走 SSH：\`mcp_*\` 工具的路径写本机的绝对路径（不加 \`local:\`）。它们读不到远程主机的文件，存下的文件也不在远程主机上：需要时先复制过去，再说已经放好。
 要用本机的文件或命令：路径加前缀 \`local:\`（例如 local:C:\\Users\\me\\AppData\\Roaming\\zolvaragent\\auth.json），或 host_exec 带 \`local=true\`；不带前缀的路径和命令始终指远程主机上的会话工作空间。本机路径必须是绝对路径，因为本机相对路径没有唯一的基准；本机读写仍受本机白名单与沙箱档位约束。`
 
 /** Without it the model takes what a copy lacks for missing in the project. Empty outside a copy. */
