@@ -31,6 +31,7 @@ function simulate() {
     front: 1,
     inputAt: 0,
     isLocked: true,
+    isLeftHanded: false,
     shade: () => 0,
     drops: (_event: string) => false,
   }
@@ -60,7 +61,7 @@ function simulate() {
       machine.inputAt++
       return count
     },
-    GetSystemMetrics: (index) => DESKTOP[index - 76] ?? 0,
+    GetSystemMetrics: (index) => (index === 23 ? Number(machine.isLeftHanded) : DESKTOP[index - 76]!),
     GetPhysicalCursorPos: (point) => fill(point, machine.cursor),
     GetForegroundWindow: () => machine.front,
     GetLastInputInfo(info) {
@@ -94,7 +95,8 @@ function simulate() {
 }
 
 test('a click lands on the pixel that was named: scaled, in a region, and on a second display', async () => {
-  const { act, sent, displays } = simulate()
+  const machine = simulate()
+  const { act, sent, displays } = machine
   async function clickAt(coordinate: number[], params?: Partial<ComputerCall>) {
     await act('click', { coordinate, ...params })
     return sent.at(-3)
@@ -110,6 +112,9 @@ test('a click lands on the pixel that was named: scaled, in a region, and on a s
   displays.pop()
   expect(await clickAt([5, 5], { clickCount: 3 })).toBe('@5,5')
   expect(sent.slice(-9).filter((event) => event === 'button 2')).toHaveLength(3)
+  machine.isLeftHanded = true
+  await clickAt([5, 5])
+  expect(sent.slice(-2)).toEqual(['button 8', 'button 16'])
   await expect(act('click', { display: 5 })).rejects.toThrow('display=5 不存在；当前共 1 块屏幕（0..0，0=主屏）')
 })
 

@@ -12,7 +12,14 @@ const MOVE_ON_VIRTUAL_DESKTOP = 0xc001
 const WHEEL = 0x0800
 const WHEEL_DELTA = 120
 const LEFT_FLAGS = { down: 0x02, up: 0x04 }
-const BUTTON_FLAGS = new Map(Object.entries({ right: { down: 0x08, up: 0x10 }, middle: { down: 0x20, up: 0x40 } }))
+const RIGHT_FLAGS = { down: 0x08, up: 0x10 }
+const BUTTON_FLAGS = new Map(Object.entries({ right: RIGHT_FLAGS, middle: { down: 0x20, up: 0x40 } }))
+/** Windows exchanges the two for the left-handed, also when a program presses them. */
+const SWAPPED_FLAGS = new Map([
+  [LEFT_FLAGS, RIGHT_FLAGS],
+  [RIGHT_FLAGS, LEFT_FLAGS],
+])
+const BUTTONS_ARE_SWAPPED = 23
 const KEY_FLAGS = { down: 0, extended: 1, up: 2, unicode: 4 }
 const VIRTUAL_SCREEN = { x: 76, y: 77, width: 78, height: 79 }
 
@@ -93,11 +100,15 @@ export function createWin32Input(user32: User32) {
   const moveMouseToPhysical = (point: Point) => sendInputs([moveEvent(point)], `鼠标移动到 (${point.x}, ${point.y})`)
 
   /** With a point, nothing comes between the move and the button: the user may have his hand on the mouse. */
-  const buttonSender = (button: string) => (way: 'down' | 'up', at?: Point) =>
-    sendInputs(
-      [...(at ? [moveEvent(at)] : []), mouseEvent((BUTTON_FLAGS.get(button) ?? LEFT_FLAGS)[way])],
-      `鼠标${way === 'down' ? '按下' : '抬起'}（${button}）`,
-    )
+  function buttonSender(button: string) {
+    const named = BUTTON_FLAGS.get(button) ?? LEFT_FLAGS
+    const flags = (user32.GetSystemMetrics(BUTTONS_ARE_SWAPPED) && SWAPPED_FLAGS.get(named)) || named
+    return (way: 'down' | 'up', at?: Point) =>
+      sendInputs(
+        [...(at ? [moveEvent(at)] : []), mouseEvent(flags[way])],
+        `鼠标${way === 'down' ? '按下' : '抬起'}（${button}）`,
+      )
+  }
 
   function clickMouseButton(button: string, at?: Point) {
     const send = buttonSender(button)
