@@ -228,6 +228,21 @@ function formatSkill(skill: RecalledSkill, workspacePath: string): string {
     .join('\n')
 }
 
+/** By folder. A recall by words misses what is said in others: "bill him" means the skill for invoices. */
+function nameOtherSkills(others: readonly SkillEntry[], workspacePath: string): string {
+  if (!others.length) return ''
+  const placed = others.map((skill) => {
+    const [, root = '', folder = ''] = /^(.*)[\\/](.+?)[\\/]SKILL\.md$/i.exec(skillPathOf(skill)) ?? []
+    return { root, label: !skill.name || skill.name === folder ? folder : `${folder}（${skill.name}）` }
+  })
+  return [
+    '其他已启用的技能（这次没有召回；说法或语言不同时也可能正适用，适用就先读它文件夹里的 SKILL.md）：',
+    ...[...Map.groupBy(placed, ({ root }) => root)].map(
+      ([root, skills]) => `- ${localNameIn(workspacePath, root)} 下：${skills.map(({ label }) => label).join('、')}`,
+    ),
+  ].join('\n')
+}
+
 export function fetchSkillsBlock(
   snapshot: SystemPromptPrepSnapshot,
   { skills: source }: { skills?: SkillSource | null },
@@ -241,18 +256,19 @@ export function fetchSkillsBlock(
     if (!enabled.length) return ''
     const limit = lim.SKILL_TOTAL_COUNT
     const selection = await selectSkills(enabled, source, (snapshot.userQuery ?? '').trim(), limit)
-    if (!selection?.skills.length) return ''
+    if (!selection) return ''
     const catalog = new Map(enabled.map((skill) => [skill.id, skill]))
     const workspacePath = workspaceRootOf(snapshot)
-    const entries = selection.skills
-      .slice(0, limit)
-      .map((skill) => formatSkill({ ...catalog.get(skill.id), ...skill }, workspacePath))
+    const listed = selection.skills.slice(0, limit)
+    const entries = listed.map((skill) => formatSkill({ ...catalog.get(skill.id), ...skill }, workspacePath))
+    for (const { id } of listed) catalog.delete(id)
     return [
-      `【相关技能 · 索引 · ${selection.label}】`,
-      '执行前请 fs_read_file 读取 SKILL.md。',
-      '',
+      `【相关技能 · 索引 · ${selection.label}】\n执行前请 fs_read_file 读取 SKILL.md。`,
       entries.join('\n\n---\n\n'),
-    ].join('\n')
+      nameOtherSkills([...catalog.values()], workspacePath),
+    ]
+      .filter(Boolean)
+      .join('\n\n')
   })
 }
 
