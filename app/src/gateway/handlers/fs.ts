@@ -230,7 +230,9 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
       const key = await fileKeyHere(path)
       const info = statSync(path, { throwIfNoEntry: false })
       const state = fileStateOf(info)
-      assertUserTextKept(key, path, params, state, info?.size ? info.ctimeMs : undefined)
+      // A command that has only moved the user's file has not made it.
+      const madeAt = info?.size ? Math.max(info.birthtimeMs, info.mtimeMs) : undefined
+      assertUserTextKept(key, path, params, state, madeAt)
       const before = await contentBefore(params, () => readHere(path))
       if (encoding !== 'base64' && !isCallByUser()) assertTextWasReadable(before, data, path)
       assertNoneUnread(path, params, before)
@@ -297,15 +299,19 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     return { ...written, diff: isText ? summarizeLineDiff(known ?? null, data) : null, ...(copyNote && { copyNote }) }
   }
 
-  const turnBegan = ({ undoSessionId, undoTurnId }: WriteParams) =>
-    deps.turnUndo.getRecord(undoSessionId, undoTurnId)?.createdAt
+  /** From when on a new file may be the work of the turn's commands: never, as long as none has run. */
+  function commandsSince({ undoSessionId, undoTurnId }: WriteParams) {
+    const turn = deps.turnUndo.getRecord(undoSessionId, undoTurnId)
+    if (!turn) return undefined
+    return turn.shellMutated ? turn.createdAt : Number.POSITIVE_INFINITY
+  }
 
   /** Of a write; it replaces what it has just read. */
   const isEdit = ({ undoBeforeText }: WriteParams) => undoBeforeText !== undefined
 
   /** What others have put into the file since the agent saw it is not replaced unseen. */
   function assertUserTextKept(key: string, path: string, params: WriteParams, state: string, changedAt?: number) {
-    const since = turnBegan(params)
+    const since = commandsSince(params)
     const isForGood = params.undoSessionId !== undefined && !params.undoTurnId
     if ((since !== undefined || isForGood) && !isEdit(params))
       assertUserTextSeen(key, path, { sessionId: callSession(), since, state, changedAt })

@@ -79,8 +79,8 @@ export function noteStateEdited(
  * Refuses once a turn: whoever writes again in it knows what he does, a later one has forgotten it. An edit needs no
  * such check, since it reads first. What the agent knew in an earlier turn counts too: it may still have that text
  * before it, in one of its answers. Without `since`, nobody can take the turn back, as in a chat. It replaces no file
- * that it has never seen either: another conversation has called its result `notes.md` too. What is newer than the
- * turn, its commands have made, unless another conversation that is at work beside it knows the file.
+ * that it has never seen either: another conversation has called its result `notes.md` too. What is newer than `since`,
+ * the turn's commands have made, unless another conversation that is at work beside it knows the file.
  */
 export function assertUserTextSeen(
   fileKey: string,
@@ -96,7 +96,9 @@ export function assertUserTextSeen(
   const known = files.get(place)
   const inTurn = inThisTurn(sessionId, state)
   if (!state || known?.state === state || known?.inTurn === inTurn) return
-  const isUnknown = !known?.state
+  // The prompt may have quoted it, and others have changed it while the agent thought.
+  const isSeenInTurn = known?.inTurn?.startsWith(inThisTurn(sessionId, ''))
+  const isUnknown = !known?.state && !isSeenInTurn
   if (isUnknown && since !== undefined && changedAt >= since && !isKnownToAnyone(fileKey, state)) return
   note(place, { ...known, inTurn })
   const suggestedFix = '先用 fs_read_file 重新读取，保留用户的改动；小处修改用 fs_edit'

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, symlinkSync } from 'node:fs'
+import { chmodSync, mkdirSync, readdirSync, readFileSync, statSync, symlinkSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { capToolResultValue } from '../../../src/agent/tool-results/tool-result-cap.ts'
@@ -333,18 +333,30 @@ test.each(places)('a file that the agent has read in part is not replaced by tha
   await expect(write('the beginning, revised')).rejects.toMatchObject({ code: 'FILE_SEEN_IN_PART' })
 })
 
-test('no conversation replaces what it has never seen, only what was made since its turn began', async () => {
-  let createdAt = 0
-  const turnUndo = { getRecord: () => ({ createdAt }) } as unknown as HandlerContextFacts['turnUndo']
-  const { fs, put, get } = openWorkspace('here', { turnUndo })
+test('no conversation replaces what it has never seen, only what the commands of its turn have made', async () => {
+  const record = { createdAt: 0, shellMutated: true }
+  const turnUndo = { getRecord: () => record } as unknown as HandlerContextFacts['turnUndo']
+  const { fs, root, put, get } = openWorkspace('here', { turnUndo })
   const write = (filePath: string) => fs['fs.write_file']({ filePath, data: 'Tuesday', ...turn })
-  for (const [name, text] of Object.entries({ 'notes.md': 'Monday', 'unseen.md': 'Monday', 'empty.md': '' }))
-    put(name, text)
+  const names = ['notes.md', 'unseen.md', 'moved.md', 'quoted.md']
+  for (const name of names) put(name, 'Monday')
+  put('empty.md', '')
   expect(await write('notes.md'), 'by a command of this turn').toMatchObject({ ok: true })
-  createdAt = Date.now() + 1000
-  await expect(write('unseen.md')).rejects.toMatchObject({ code: 'FILE_NOT_SEEN' })
-  expect(get('unseen.md').toString()).toBe('Monday')
-  for (const name of ['unseen.md', 'notes.md', 'empty.md']) expect(await write(name)).toMatchObject({ ok: true })
+
+  await fs['fs.read_file']({ filePath: 'quoted.md', shownChars: 100 })
+  put('quoted.md', 'Monday, mended by hand')
+  await expect(write('quoted.md')).rejects.toMatchObject({ code: 'FILE_CHANGED_SINCE_READ' })
+
+  record.shellMutated = false
+  await expect(write('unseen.md'), 'saved by the user meanwhile').rejects.toMatchObject({ code: 'FILE_NOT_SEEN' })
+  record.shellMutated = true
+  const moved = join(root, 'moved.md')
+  record.createdAt = statSync(moved).mtimeMs + 1
+  while (statSync(moved).ctimeMs < record.createdAt) chmodSync(moved, 0o600)
+  await expect(write('moved.md')).rejects.toMatchObject({ code: 'FILE_NOT_SEEN' })
+
+  expect(names.map((name) => get(name).toString())).toEqual(['Tuesday', 'Monday', 'Monday', 'Monday, mended by hand'])
+  for (const name of [...names, 'empty.md']) expect(await write(name)).toMatchObject({ ok: true })
 })
 
 test.each(places)(
