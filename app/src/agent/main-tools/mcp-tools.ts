@@ -62,6 +62,13 @@ export function createMcpHandlers(shared: MainToolDeps): MainToolHandlers {
     }
   }
 
+  /** A plan that is due when a laptop wakes begins seconds before the network is there. */
+  async function listAllTools() {
+    const listing = await mcpRuntime.listAgentTools({ catalogOnly: true })
+    const serverIds = listing.errors.map(({ serverId }) => serverId)
+    return serverIds.length ? mcpRuntime.listAgentTools({ force: true, skipSlow: true, serverIds }) : listing
+  }
+
   /** A server's launch is a command like any other: the model may not write one where it may not run any. */
   function writesForbiddenCommand({ command, args }: ToolArgs) {
     const { hostControl, shellExec } = gateway.getPermissions()
@@ -87,7 +94,7 @@ export function createMcpHandlers(shared: MainToolDeps): MainToolHandlers {
   return {
     async mcp_tool_schema({ agentName, query, limit }) {
       if (!trimmed(query)) return mcpRuntime.lookupToolSchema(textOf(agentName))
-      return search((await mcpRuntime.listAgentTools({ catalogOnly: true })).tools, trimmed(query), limit)
+      return search((await listAllTools()).tools, trimmed(query), limit)
     },
 
     async mcp_manage(args, { sessionId, signal }) {

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { copyFileSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { createMainToolHandlers } from '../../../src/agent/main-tools/registry.ts'
@@ -6,7 +6,8 @@ import { isCredentialFile } from '../../../src/gateway/sandbox/credential-files.
 import { DEFAULTS } from '../../../src/gateway/sandbox/host-permissions.ts'
 import { getEnvHintNames } from '../../../src/services/mcp/config/env-hints.ts'
 import { idleGateway, toolServices } from '../../fixtures/agent/turn-services.ts'
-import { tempHome } from '../../fixtures/files/temp-dir.ts'
+import { tempDir, tempHome } from '../../fixtures/files/temp-dir.ts'
+import { TINY_SERVER } from '../../fixtures/servers/mcp-programs.ts'
 import { startMcp, tiny } from './mcp-steps.ts'
 
 const POSTGRES = 'mcp-postgres'
@@ -143,6 +144,12 @@ test("the agent's tools: receipts, refusals, and the search among all tools", as
     expect(await manage(args)).toMatchObject({ ok: false, errorCode })
   permissions.shellExec = false
   expect(await manage(add)).toMatchObject({ errorCode: 'PERMISSION_DENIED' })
+
+  const late = join(tempDir(), 'late.mjs')
+  await mcp.add('late', { command: process.execPath, args: [late] })
+  expect(await find({ query: 'photo' })).toHaveProperty('total', 37)
+  copyFileSync(TINY_SERVER, late)
+  expect(await find({ query: 'photo' }), 'out of reach a moment ago').toHaveProperty('total', 44)
 })
 
 test('the agent starts no server that the user has not allowed, letter for letter', async () => {
