@@ -20,5 +20,5 @@ test('a run goes by what the agent has learned, and by the rules of its project'
   for (const known of ['Ann sees each letter first', '- Invoices are paid to account 22', 'his invoice in French'])
     expect(message).toContain(known)
   expect(message, 'its last letter named the old account').toContain('记录与记忆矛盾时以记忆为准')
-  expect(message, 'and its user has put that right').toContain('用户在上次执行之后亲自更正的，以更正为准')
+  expect(message, 'and its user has put that right, some runs ago').toContain('用户在这里更正过的一直有效')
 })
