@@ -68,11 +68,14 @@ export function hasUnsentContent(sessionId: string) {
   return text.trim() !== '' || attachments.length > 0
 }
 
+export const isNewChat = (sessionId: string) =>
+  messagesBelongToSession(sessionId) && !messages.length && !peerLinkForSession(sessionId)
+
 function stashInput() {
   const owner = composerDraftOwnerSessionId
   const { text } = unsentContentOf(owner)
   if (getComposerQueueEditing()?.sessionId === owner) keepLeftQueueEdit(chatInput.value)
-  if (messagesBelongToSession(owner) && !messages.length && !peerLinkForSession(owner)) leftNewChats.add(owner)
+  if (isNewChat(owner)) leftNewChats.add(owner)
   if (!owner || owner === LEGACY_SESSION) orphanComposerDraft = text
   else setSessionComposerDraft(owner, text)
 }
@@ -178,9 +181,9 @@ export const hasMessages = async (sessionId: string) =>
 /** For the next new chat: what was typed and attached in the last one that was left so. */
 export async function takeUnsentContent(): Promise<ComposerContent | undefined> {
   for (const sessionId of [...leftNewChats].reverse()) {
-    if (sessionId === currentSessionId) continue
-    const isInReach = hasUnsentContent(sessionId) && (await hasMessages(sessionId))
-    leftNewChats.delete(sessionId)
+    if (sessionId === currentSessionId || !hasUnsentContent(sessionId)) continue // a dictation may still end there
+    const isInReach = await hasMessages(sessionId)
+    if (isInReach) leftNewChats.delete(sessionId)
     if (isInReach || !hasUnsentContent(sessionId)) continue
     const content = {
       text: getSessionComposerDraft(sessionId),

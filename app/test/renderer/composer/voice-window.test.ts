@@ -80,6 +80,22 @@ test('dictation fills the composer, and lets go of the microphone however it end
   await view(page, first)
   expect(await page.inputValue('#chat-input')).toBe('typed\n\nspoken')
 
+  // What was said in a new chat waits for the next one.
+  await newChat(page)
+  const later = Promise.withResolvers<SpeechReply>()
+  speech.transcribe = () => later.promise
+  await page.click('#btn-composer-voice')
+  await recordFor(/^0:(?!00)/)
+  await page.click('#btn-composer-voice')
+  await until(() => speech.heard.length).toBe(3)
+  await view(page, first)
+  later.resolve({ body: { text: 'for another task' } })
+  await panel.waitFor({ state: 'hidden' })
+  expect(await page.inputValue('#chat-input')).toBe('typed\n\nspoken')
+  await newChat(page)
+  await until(() => page.inputValue('#chat-input')).toBe('for another task')
+  await view(page, first)
+
   // A second press and a cancel, both while the microphone is still being opened.
   await page.evaluate(`{
     const button = document.getElementById('btn-composer-voice')
@@ -87,7 +103,7 @@ test('dictation fills the composer, and lets go of the microphone however it end
     button.click()
     button.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }))
   }`)
-  await until(microphones).toBe('ended,ended,ended')
+  await until(microphones).toBe('ended,ended,ended,ended')
 
   // The text of a cancelled transcription arrives while the next recording runs.
   const late = Promise.withResolvers<SpeechReply>()
@@ -95,7 +111,7 @@ test('dictation fills the composer, and lets go of the microphone however it end
   await page.click('#btn-composer-voice')
   await recordFor(/^0:(?!00)/)
   await page.click('#btn-composer-voice')
-  await until(() => speech.heard.length).toBe(3)
+  await until(() => speech.heard.length).toBe(4)
   expect(await microphones()).not.toContain('live')
   await page.keyboard.press('Escape')
   await page.click('#btn-composer-voice')
@@ -108,7 +124,7 @@ test('dictation fills the composer, and lets go of the microphone however it end
   await page.evaluate('{ const now = Date.now; Date.now = () => now() + 120000 }')
   await toast(page, 'Whisper 转写失败：out of order')
   expect(await page.inputValue('#chat-input')).toBe('typed\n\nspoken')
-  expect(await microphones()).toBe('ended,ended,ended,ended,ended')
+  expect(await microphones()).toBe('ended,ended,ended,ended,ended,ended')
 
   // What was said is kept, also while the user closes the settings, and goes out again.
   await page.keyboard.press('Escape')

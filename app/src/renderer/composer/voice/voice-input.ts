@@ -1,6 +1,7 @@
 // Dictation: a recording is transcribed as a whole and put into the composer. Nothing is sent to the agent.
 import { codeOf, messageOf } from '../../../foundation/base/unknown-value.ts'
-import { currentSessionId, isCurrentSessionSending, messages } from '../../sessions/chat-state.ts'
+import { currentSessionId, isCurrentSessionSending } from '../../sessions/chat-state.ts'
+import { isNewChat } from '../../sessions/composer-drafts.ts'
 import { $ } from '../../ui/dom.ts'
 import { t } from '../../ui/i18n.ts'
 import { showAgentToast } from '../../ui/toast.ts'
@@ -13,8 +14,8 @@ const WAVE = { count: 12, lowestScale: 0.15 }
 
 interface Dictation {
   phase: 'opening' | 'recording' | 'transcribing' | 'failed'
-  /** Absent in a new chat: what waits there moves on with the user. */
-  sessionId?: string
+  sessionId: string
+  isForNewChat: boolean
   /** Ends the recording. */
   end: AbortController
   /** Transcribes once more what has failed. */
@@ -25,6 +26,10 @@ interface Dictation {
 let dictation: Dictation | undefined
 
 const STATUS = { recording: 'voice_recording', transcribing: 'voice_transcribing', failed: 'voice_kept' } as const
+
+/** What waits in a new chat moves on with the user to the next one. */
+const targetOf = ({ sessionId, isForNewChat }: Dictation) =>
+  isForNewChat && isNewChat(currentSessionId) ? currentSessionId : sessionId
 
 function renderVoicePanel() {
   const phase = dictation?.phase ?? 'opening'
@@ -54,7 +59,7 @@ async function dictate(own: Dictation) {
   own.end.abort() // it has ended by itself when the device was unplugged
   if (!recording) throw new Error(t('voice_record_failed'))
   const text = await transcribe(own, recording)
-  if (dictation === own) insertComposerQuotedText(text, own.sessionId)
+  if (dictation === own) insertComposerQuotedText(text, targetOf(own))
 }
 
 /** What was said is not lost with a service that is out of reach: it waits for another try, or for the cancel. */
@@ -76,8 +81,12 @@ async function transcribe(own: Dictation, recording: Blob): Promise<string> {
 async function startVoiceRecording() {
   if (isCurrentSessionSending()) return showAgentToast(t('voice_input'), t('voice_busy'), { variant: 'info' })
   if (!hasMicrophoneCapture()) return showAgentToast(t('voice_input'), t('voice_unsupported'), { variant: 'error' })
-  const sessionId = messages.length ? currentSessionId : undefined
-  const own: Dictation = { phase: 'opening', sessionId, end: new AbortController() }
+  const own: Dictation = {
+    phase: 'opening',
+    sessionId: currentSessionId,
+    isForNewChat: isNewChat(currentSessionId),
+    end: new AbortController(),
+  }
   dictation = own
   try {
     await dictate(own)
@@ -106,8 +115,8 @@ export function toggleVoiceRecording() {
  * once he has read it. False when nothing is being dictated there.
  */
 export function endDictationBeforeSend(): boolean {
-  const { phase, sessionId = currentSessionId } = dictation ?? {}
-  if ((phase !== 'recording' && phase !== 'transcribing') || sessionId !== currentSessionId) return false
+  if (dictation?.phase !== 'recording' && dictation?.phase !== 'transcribing') return false
+  if (targetOf(dictation) !== currentSessionId) return false
   toggleVoiceRecording()
   return true
 }
