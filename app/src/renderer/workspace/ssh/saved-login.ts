@@ -18,14 +18,18 @@ export function readLoginForm(): SshConnectRequest {
   const privateKeyPath = input('ssh-key-path').value.trim()
   const usesAgent = input('ssh-use-agent').checked
   const password = privateKeyPath || usesAgent ? '' : input('ssh-password').value
+  // Without a path it opens the key that the SSH configuration names for the host.
+  const passphrase = input('ssh-passphrase').value
+  const usesKey = privateKeyPath || (passphrase && !password)
   return {
     host: input('ssh-host').value.trim(),
     port: Number(input('ssh-port').value) || 22,
     username: input('ssh-username').value.trim(),
-    authType: usesAgent ? 'agent' : privateKeyPath ? 'key' : password ? 'password' : 'auto',
+    authType: usesAgent ? 'agent' : usesKey ? 'key' : password ? 'password' : 'auto',
     remember: input('ssh-remember').checked,
     useSaved: true,
-    ...(privateKeyPath && { privateKeyPath, passphrase: input('ssh-passphrase').value }),
+    ...(privateKeyPath && { privateKeyPath }),
+    ...(usesKey && { passphrase }),
     ...(password && { password }),
   }
 }
