@@ -122,9 +122,10 @@ export function createMcpManager({ mcpStore, loadUpkeep, runtime }: McpManagerDe
     const { command, args, url, env, version, enabled } = request
     const [action, id] = [trimmed(request.action), trimmed(request.id)]
     const isUpgrade = action === 'upgrade_package'
-    const isChange = action === 'add' || (action === 'update' && [command, args, url, env].some(isGiven))
+    const server = findServer(id)
+    const isNew = action === 'add' && !server
+    const isChange = isNew || (action === 'update' && [command, args, url, env].some(isGiven))
     const isStart = isUpgrade || action === 'install_package' || (action === 'enable' && enabled !== false)
-    const server = action === 'add' ? undefined : findServer(id)
     if (!isChange && !(isStart && server)) return null
     const given = isChange ? request : {}
     const words = [
@@ -138,8 +139,17 @@ export function createMcpManager({ mcpStore, loadUpkeep, runtime }: McpManagerDe
     return [id, line].filter(Boolean).join(': ')
   }
 
+  /**
+   * The one that has the id may be for another account, and switched off, so that the model has not heard of it. Its key
+   * would be lost, and whatever works with it would go on in the wrong account.
+   */
   function add(request: McpToolRequest) {
     const { token, ...server } = toStoreRequest(request)
+    const present = findServer(server.id)
+    if (present && !present.builtin)
+      throw new Error(
+        `id ${server.id} 已经是服务「${present.name}」的，没有改动它：另接一个服务或账号就换个 id 再 add；要改的就是它，用 update`,
+      )
     const { action } = mcpStore.upsertMcpFromCatalog(server)
     if (token !== undefined) mcpStore.updateMcpServerConfig({ id: server.id, token })
     return action
@@ -149,6 +159,8 @@ export function createMcpManager({ mcpStore, loadUpkeep, runtime }: McpManagerDe
     const values = Object.entries(fieldsOf(request.env)).map(([name, value]) => [name, textOf(value)])
     const changes = toStoreRequest(request)
     const server = findServer(changes.id)
+    if (server?.transportKind === 'remote' && changes.command)
+      throw new Error('远程服务改不成本地命令，没有改动它：先 remove，再 add')
     if (server?.hasToken && movesToOtherHost(server, changes.remoteUrl)) changes.token ??= ''
     mcpStore.updateMcpServerConfig({ ...changes, envValues: Object.fromEntries(values) })
   }

@@ -65,7 +65,19 @@ test('an update keeps what it leaves out, but a token does not follow the agent 
   expect(await change('update', { url: 'https://a.test/2' })).toEqual({ ...added, remoteUrl: 'https://a.test/2' })
   expect(await change('update', { authHeaderName: 'X-Key' })).toMatchObject({ authHeaderName: 'X-Key', hasToken: true })
   expect(await change('update', { url: 'https://b.test/' })).toMatchObject({ hasToken: false, needsConfig: true })
-  expect(await change('add', { name: 'L', command: 'x' })).toMatchObject({ transportKind: 'stdio', configured: true })
+  await expect(change('update', { command: 'x' })).rejects.toThrow('先 remove，再 add')
+})
+
+test('a server that the agent adds takes the place of none, and the user is not asked about it', async () => {
+  const { store, manage, manager } = startMcp()
+  const mail = { action: 'add', id: 'mail', name: 'Private', url: 'https://a.test/', token: 'private' }
+  expect(manager.describeLaunch(mail)).toBe('mail: https://a.test/')
+  await manage(mail)
+  const office = { ...mail, name: 'Office', token: 'office' }
+  expect(manager.describeLaunch(office)).toBeNull()
+  await expect(manage(office)).rejects.toThrow('已经是服务「Private」的')
+  expect(store.credentials.loadSecrets('mail').token).toBe('private')
+  expect(store.getMcpServer('mail').name).toBe('Private')
 })
 
 test('of a server that the agent removes, all but its secrets is kept', async () => {
@@ -172,7 +184,7 @@ test('the agent starts no server that the user has not allowed, letter for lette
   granted = false
   const before = mcp.store.getMcpServer('t')
   for (const [action, fields, launch] of [
-    ['add', { name: 'T', command: 'sh', args: ['-c', 'echo $A'] }, 't: sh -c "echo $A"'],
+    ['update', { args: ['-c', 'echo $A'] }, 't: sh -c "echo $A"'],
     [' update ', { args: ['x'] }, 't: sh x'],
     ['update', { env: { KEY: 'secret' } }, 't: KEY=*** sh -c "echo $a"'],
     ['update', { url: 'https://a.test/' }, 't: https://a.test/ sh -c "echo $a"'],
