@@ -82,7 +82,7 @@ test('plans from the form, from a rule and from words are kept, fire, stream and
   await page.fill('#automation-time', '09:30')
   await save()
   expect(storedPlans(app)).toMatchObject([{ rrule: 'FREQ=MONTHLY;BYMONTHDAY=1;BYHOUR=9;BYMINUTE=30' }])
-  await changeElsewhere({ prompt: '写月报' })
+  await changeElsewhere({ prompt: '写月报', todos: ['发给安娜'] })
   for (const enabled of [false, true]) {
     await tile('月报').getByRole('checkbox').click()
     await until(() => storedPlans(app)).toMatchObject([{ enabled, prompt: '写月报' }])
@@ -97,8 +97,11 @@ test('plans from the form, from a rule and from words are kept, fire, stream and
   await until(() => app.processes().filter(({ command }) => command.includes('sleep 300'))).toEqual([])
   expect(storedPlans(app)).toMatchObject([{ enabled: true, lastRunOk: null, runState: null }])
   await tile('月报').locator('[data-open]').click()
+  expect(await page.inputValue('#automation-prompt'), 'all that a run is told').toBe('写月报\n\n1. 发给安娜')
+  await page.fill('#automation-prompt', '写月报，发给伯特')
   await page.fill('#automation-rrule', 'every day')
   await save()
+  expect(storedPlans(app)).toMatchObject([{ prompt: '写月报，发给伯特', todos: [] }])
   await page.getByText('已保存，但不会执行').waitFor()
   await page.keyboard.press('Escape')
 

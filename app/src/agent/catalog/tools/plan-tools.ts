@@ -89,7 +89,7 @@ export const PLAN_TOOLS = [
     {
       id: PLAN_ID,
       name: string('改名称'),
-      prompt: string('改任务说明（每轮交接班的依据）'),
+      prompt: string('改任务说明（每轮交接班的依据）；todos 里因此不对的步骤要一起改'),
       description: string('改用户可见的描述'),
       rrule: string(
         '改定时规则（写法同 plan_create，从哪天算起也用 DTSTART=）；与 onceAt 互斥，给了它就等于改成「按规则重复」',

@@ -22,6 +22,15 @@ let editing: PlanRecord | undefined
 /** The parts of the form before the user has touched it. */
 let opened: string[] = []
 
+/** The steps that were made from the words of a plan with a time: its runs follow them. A goal shows its own elsewhere. */
+const stepsOf = (plan?: PlanRecord) => (plan && plan.trigger !== 'goal' ? plan.todos : [])
+
+/** With its steps: whoever writes another address here would else leave the old one in them, unseen. */
+function promptTextOf(plan?: PlanRecord) {
+  const steps = stepsOf(plan).map((step, at) => `${at + 1}. ${step}`)
+  return [plan?.prompt ?? '', steps.join('\n')].filter(Boolean).join('\n\n')
+}
+
 const checksTextOf = (plan?: PlanRecord) => plan?.goal.checks.map(({ command }) => command).join('\n') ?? ''
 
 function setAutomationEditorLayer(isEditing: boolean) {
@@ -40,7 +49,7 @@ export function openAutomationEditor(plan?: PlanRecord) {
   editing = plan
   $('automation-editor-title').textContent = t(plan ? 'automation_edit' : 'automation_new')
   input('name').value = plan?.name ?? ''
-  input('prompt').value = plan?.prompt ?? ''
+  input('prompt').value = promptTextOf(plan)
   input('enabled').checked = plan?.enabled ?? true
   input('objective').value = plan?.goal.objective ?? ''
   input('checks').value = checksTextOf(plan)
@@ -74,7 +83,7 @@ function partsOfForm(): PlanPatch[] {
   const schedule = resolveScheduleFromForm()
   return [
     { name: input('name').value },
-    { prompt: input('prompt').value },
+    { prompt: input('prompt').value, ...(stepsOf(editing).length && { todos: [] }) },
     { enabled: input('enabled').checked },
     schedule,
     schedule.trigger === 'goal' ? readGoal() : { goal: undefined, budget: undefined },
