@@ -68,14 +68,14 @@ export const CONTEXT_LABELS = {
   memory_work: ['工作记忆', 'Working memory'],
   memory_reading: ['读取中…', 'Reading…'],
   memory_none_saved: [
-    '本会话没有沉淀记忆（旧版本写入的记忆没有会话来源）',
-    'This conversation has saved no memories (those of older versions name no conversation)',
+    '本会话没有沉淀记忆（旧版本写入的记忆没有会话来源）。项目记忆不在此列：它在工作空间的 .zolvar/memory.md 里',
+    "This conversation has saved no memories (those of older versions name no conversation). What was learned of the project is not among them: it is in the workspace's .zolvar/memory.md",
   ],
   memory_forget: ['忘掉这 %d 条', 'Forget these %d'],
   memory_read_failed: ['读取失败：%s', 'Read failed: %s'],
   memory_forget_confirm: [
-    '把这期间由本会话沉淀的记忆全部归档？可在记忆库里恢复。',
-    'Archive all memories that this conversation has saved? They can be restored in the memory library.',
+    '把这期间由本会话沉淀的记忆全部归档？可在记忆库里恢复。项目记忆不在其中：要忘掉它，删去工作空间 .zolvar/memory.md 里的那一行。',
+    "Archive all memories that this conversation has saved? They can be restored in the memory library. What was learned of the project is not among them: to forget it, delete its line in the workspace's .zolvar/memory.md.",
   ],
   memory_archived: ['已归档 %d 条（可在记忆库里恢复）', '%d archived (they can be restored in the memory library)'],
   memory_nothing_archived: ['没有可归档的记忆', 'There is nothing to archive'],
