@@ -25,6 +25,7 @@ import {
 import type { AsideFolders } from '../../services/undo/undo-capture.ts'
 import { undoRelativeKey } from '../../services/undo/undo-disk.ts'
 import { catchUpWithProject } from '../../services/worktree/remote/remote-worktree.ts'
+import { previewRemoteWorktree } from '../../services/worktree/remote/remote-worktree-apply.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../handler-deps.ts'
 
 /** Within the time that the page gives the start of a turn. */
@@ -164,6 +165,21 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
     throw codedError('WORKSPACE_MISSING', `找不到这一轮所在的文件夹 ${workspaceRoot}。${advice}`)
   }
 
+  /** Of a session's copy on a host, what an apply would bring to the project. Null: the host does not say. */
+  async function listUnapplied({ workspaceKind, workspaceRoot }: WorkspaceOfTurn): Promise<string[] | null> {
+    if (workspaceKind !== 'ssh' || !workspaceRoot) return null
+    const preview = await previewRemoteWorktree(requireSshForCall(), { wtPath: workspaceRoot }).catch(() => null)
+    return preview?.ok ? preview.files.map(({ path }) => path) : null
+  }
+
+  /** The project keeps what has been applied, and the user would take it for restored there too. */
+  async function noteAppliedWork(plan: RestorePlan, rollBack: () => Promise<RollbackOutcome>) {
+    const before = await listUnapplied(plan)
+    const outcome = await rollBack()
+    const now = before && (await listUnapplied(plan))
+    return { ...outcome, stillInProject: now?.filter((path) => !before?.includes(path)) }
+  }
+
   async function rollbackBySnapshots(plan: RestorePlan, folders: AsideFolders): Promise<RollbackOutcome> {
     const files = await deps.restoreUndoFilesConcurrent(plan, plan.restore, folders)
     return { files, lost: plan.lost, unsure: [], foreign: [], git: null }
@@ -196,7 +212,7 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
     await requireFolderOf(plan)
     const folders = await deps.openAsideFolders(plan)
     const cut = await turnUndo.beginRollback(ids, folders)
-    const outcome = await rollbackFiles(plan, trimmed(ids.turnId), folders).finally(() =>
+    const outcome = await noteAppliedWork(plan, () => rollbackFiles(plan, trimmed(ids.turnId), folders)).finally(() =>
       turnUndo.endRollback(ids, folders),
     )
     const result = { strategy: plan.strategy, files: plan.files, ...describeRollback(plan, outcome, cut) }
@@ -263,7 +279,8 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
       const outcome = await deps.runWithCallContext(deps.undoRestoreCallContext(plan, sessionId), () =>
         inWorkspaceOrder(plan, async () => {
           await requireFolderOf(plan)
-          return rollbackBySnapshots(plan, await deps.openAsideFolders(plan))
+          const folders = await deps.openAsideFolders(plan)
+          return noteAppliedWork(plan, () => rollbackBySnapshots(plan, folders))
         }),
       )
       const { restored, errors, warning, setAside, leftAlone, places } = describeRollback(plan, outcome)

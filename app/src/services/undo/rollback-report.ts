@@ -52,6 +52,10 @@ export function describeRollback(
     list('这些路径无法安全撤回，保持现状', unsure),
     list('这些文件不是本轮写的（由你、别的对话或后台程序改动），保持现状', foreign),
     list('这些文件在工作空间之外（同一仓库），本轮开始后变过，没有撤回，请自行检查', outcome.outside ?? []),
+    list(
+      '撤回只在会话的副本里生效。这些文件的改动已应用到项目目录，仍在那里，再点一次「应用改动」才会一并撤回',
+      outcome.stillInProject ?? [],
+    ),
     list('这些文件已按 git 里的内容还原，换行符或由 git 过滤器改写的内容可能与原来不同', git?.inexact ?? []),
     git && whole?.shellMutated && !whole.git?.gitTracked && FACTS_MISSING_WARNING,
     describeHead(outcome),
@@ -85,10 +89,11 @@ function list(heading: string, names: readonly string[]): string {
 
 const describeBranch = ({ name, commit }: BranchTip) => (commit ? `${name}（原在 ${shortSha(commit)}）` : name)
 
-function describeHead({ git, headMoved = git?.headMoved }: RollbackOutcome): string {
+function describeHead({ git, headMoved = git?.headMoved, stillInProject }: RollbackOutcome): string {
   if (!headMoved) return ''
   if (git?.hasForeignCommits) return HEAD_STAYS_WARNING
-  if (git?.hasLaterWork) return LATER_COMMITS_WARNING
+  // The commit was the apply's, and the next one takes the work back.
+  if (git?.hasLaterWork) return stillInProject?.length ? '' : LATER_COMMITS_WARNING
   return git?.committed?.skipped === 'not-ancestor' ? HEAD_MOVED_WARNING : HEAD_STAYS_WARNING
 }
 

@@ -33,6 +33,8 @@ export interface RollbackOutcome {
   foreign: string[]
   /** Changed since the turn began, in the same repository but not in the workspace. */
   outside?: string[]
+  /** Back in a session's copy, but not in the project, to which an apply had brought them. */
+  stillInProject?: string[]
   /** Null where git had no part. */
   git: TreeRollbackResult | null
   /** For a turn in a repository whose end is not known. */

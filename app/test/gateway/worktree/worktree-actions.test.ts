@@ -6,6 +6,7 @@ import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { createMainToolHandlers } from '../../../src/agent/main-tools/registry.ts'
+import { buildSshUri } from '../../../src/foundation/workspace/target.ts'
 import { createLocalGateway } from '../../../src/gateway/local-gateway.ts'
 import { createSessionCopyActions } from '../../../src/gateway/worktree/session-copy-actions.ts'
 import { createWorktreeActions } from '../../../src/gateway/worktree/worktree-actions.ts'
@@ -18,6 +19,8 @@ import { gitRepo } from '../../fixtures/files/git-repo.ts'
 import { tempDir, tempHome } from '../../fixtures/files/temp-dir.ts'
 import { writeFiles } from '../../fixtures/files/write-files.ts'
 import { shellHost } from '../../fixtures/ssh/shell-host.ts'
+import { startSshGateway } from '../../fixtures/ssh/ssh-gateway.ts'
+import { startSshServer, testSsh } from '../../fixtures/ssh/ssh-server.ts'
 import { workIn } from '../../services/worktree/worktree-steps.ts'
 
 function gatewayWithoutCore() {
@@ -183,4 +186,32 @@ test('the copy on a host is applied only with the files that the user has agreed
   gateway.setSessionWorkspaceContext('plan', `ssh://ann@box${copyPath}`)
   expect(await copy.apply({ sessionId: 'plan' })).toMatchObject({ ok: true })
   expect(existsSync(join(root, 'goal'))).toBe(true)
+})
+
+testSsh('what a turn on a host has brought to the project is named when it is taken back', async () => {
+  await using server = await startSshServer()
+  const { root } = gitRepo({ rate: '7', kept: '1' }, tempDir())
+  const { gateway, pool, target } = await startSshGateway(server, join(tempHome(), 'data'), root)
+  const made = await ensureRemoteWorktree(pool.getConnectedManager(target)!, { repoPath: root, sessionId: 's' })
+  const workspace = buildSshUri({ ...target, remotePath: 'path' in made ? made.path : '' })
+  gateway.setSessionWorkspaceContext('s', workspace)
+  const copy = createSessionCopyActions({ gateway, sshConnectionPool: pool })
+  async function work(turnId: string, filePath: string) {
+    const turn = { sessionId: 's', turnId, workspaceRoot: workspace, runWorkspaceRoot: workspace }
+    await gateway.invokeRpc('undo.turn_begin', turn)
+    const call = { sessionId: 's', undoSessionId: 's', undoTurnId: turnId }
+    await gateway.invokeRpc('fs.write_file', { filePath, data: '25', ...call })
+    await gateway.invokeRpc('undo.turn_finalize', turn)
+    return () => gateway.invokeRpc('undo.rollback', turn)
+  }
+  const rateNow = () => readFileSync(join(root, 'rate'), 'utf8')
+
+  const takeBack = await work('applied', 'rate')
+  await copy.apply({ sessionId: 's' })
+  const takeBackOther = await work('not applied', 'kept')
+  expect(await takeBackOther()).toMatchObject({ ok: true, warning: '' })
+  const { warning } = await takeBack()
+  expect([warning, rateNow()]).toEqual([expect.stringMatching(/^撤回只在会话的副本里生效.*：rate。$/), '25'])
+  await copy.apply({ sessionId: 's' })
+  expect(rateNow()).toBe('7')
 })
