@@ -2,6 +2,7 @@
 
 import { getToolByName } from '../../agent/catalog/tool-catalog.ts'
 import { mayHaveActed } from '../../agent/catalog/tool-sets.ts'
+import { traceToolsOf } from '../../agent/turn/turn-delivery.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { unpackMessageMeta } from '../../foundation/messages/message-meta.ts'
 import type { TraceTool } from '../../foundation/messages/run-events.ts'
@@ -211,7 +212,7 @@ async function traceOf({ transientTrace, content }: ViewMessage) {
 
 async function toolsOf(removed: readonly ViewMessage[]): Promise<TraceTool[]> {
   const traces = await Promise.all(removed.map(traceOf))
-  return traces.flatMap((stored) => stored?.trace ?? []).flatMap((row) => row.tools)
+  return traces.flatMap((stored) => traceToolsOf(stored?.trace))
 }
 
 /** What no rollback of files reaches: a plan that was made goes on firing. */

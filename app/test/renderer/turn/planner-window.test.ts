@@ -11,6 +11,7 @@ import { acting, PLANNER_ANSWER, plannerModel, roleOf, writeCall } from '../../f
 import { startDesktop } from '../../fixtures/desktop/desktop.ts'
 import { gitRepo } from '../../fixtures/files/git-repo.ts'
 import { writeFiles } from '../../fixtures/files/write-files.ts'
+import { TINY_SERVER } from '../../fixtures/servers/mcp-programs.ts'
 import { until } from '../../fixtures/waiting.ts'
 import { showPane, workIn } from '../panes/pane-steps.ts'
 import { answered, newChat, reload, send, textOfRequest, view, viewedSession } from '../sessions/session-steps.ts'
@@ -125,7 +126,8 @@ test('a turn fans out and keeps the best attempts; the user applies some, restor
       pick: (worker) => ({ text: `{"pick": ${worker === 'A' ? 3 : 1}, "reason": "${worker} 更简单"}` }),
       work(turn) {
         const own = turn.worker === 'B' && !turn.isRetry ? 'wrong.txt' : `${turn.taskId}.txt`
-        return acting(turn, writeCall(own, `${turn.attempt}\n`), writeCall('shared.txt', `${turn.worker}\n`))
+        const calls = [writeCall(own, `${turn.attempt}\n`), writeCall('shared.txt', `${turn.worker}\n`)]
+        return acting(turn, ...calls, { name: 'mcp_tiny__about', args: {} })
       },
     }),
     {},
@@ -141,9 +143,11 @@ test('a turn fans out and keeps the best attempts; the user applies some, restor
     await page.waitForSelector('#changes-review-restore:enabled')
   }
 
+  const server = JSON.stringify({ id: 'tiny', name: 'Tiny', command: process.execPath, args: [TINY_SERVER] })
+  await page.evaluate(`zolvia.addMcpServer(${server}).then(() => zolvia.setMcpEnabled({ id: 'tiny' }))`)
   await send(page, '把甲和乙都做了')
   await answered(page, PLANNER_ANSWER)
-  const [kept, gone] = ['已完成 · 2 步', '未保留 · 2 步']
+  const [kept, gone] = ['已完成 · 3 步', '未保留 · 3 步']
   await cardStates(page).toEqual([gone, gone, kept, gone, kept, gone, gone])
   expect(await page.textContent('.msg-thinking-body')).toMatch(/两件事互不相干.*A 更简单.*B 写错了文件.*验收通过/s)
   expect(JSON.stringify(app.model.requests.find(({ body }) => roleOf(body) === '规划')?.body)).toContain('1. 甲：做甲')
@@ -160,6 +164,7 @@ test('a turn fans out and keeps the best attempts; the user applies some, restor
   await filesAre({ ...untouched, 'b.txt': '1\n', 'shared.txt': 'B\n' })
   await page.click('[data-action=withdraw]')
   await filesAre(untouched)
+  await page.getByText('mcp_tiny__about 已经执行过').waitFor()
 })
 
 test('a planner run goes on from its checkpoint, also for a goal: at its limit, after a kill and after a stop', async () => {
