@@ -34,7 +34,8 @@ export async function buildPlanSystemMessage(place: PlanPlace, plan: PlanRecord,
     // The user may read no Chinese, and nothing else here is in his language.
     '【语言】用「本次任务」所用的语言思考和回复。',
     `计划名称：${plan.name}`,
-    place.workspacePath && `【工作空间】\n${place.workspacePath}`,
+    // Whoever answers in the plan's conversation may be in another folder there.
+    place.workspacePath && `【工作空间】\n${place.workspacePath}\n答复里提到文件时写出完整路径。`,
     formatZolvarSystemBlock(),
     loadZolvarInstructions().content.slice(0, RULES_MAX_CHARS),
     ...(await recallKnowledge(place, plan.prompt)),
