@@ -64,9 +64,11 @@ export function createMcpHandlers(shared: MainToolDeps): MainToolHandlers {
 
   /** A plan that is due when a laptop wakes begins seconds before the network is there. */
   async function listAllTools() {
-    const listing = await mcpRuntime.listAgentTools({ catalogOnly: true })
-    const serverIds = listing.errors.map(({ serverId }) => serverId)
-    return serverIds.length ? mcpRuntime.listAgentTools({ force: true, skipSlow: true, serverIds }) : listing
+    const { tools, errors } = await mcpRuntime.listAgentTools({ catalogOnly: true })
+    const serverIds = errors.map(({ serverId }) => serverId)
+    if (!serverIds.length) return tools
+    const again = await mcpRuntime.listAgentTools({ force: true, skipSlow: true, serverIds })
+    return [...tools, ...again.tools.filter(({ serverId }) => serverIds.includes(serverId))]
   }
 
   /** A server's launch is a command like any other: the model may not write one where it may not run any. */
@@ -94,7 +96,7 @@ export function createMcpHandlers(shared: MainToolDeps): MainToolHandlers {
   return {
     async mcp_tool_schema({ agentName, query, limit }) {
       if (!trimmed(query)) return mcpRuntime.lookupToolSchema(textOf(agentName))
-      return search((await listAllTools()).tools, trimmed(query), limit)
+      return search(await listAllTools(), trimmed(query), limit)
     },
 
     async mcp_manage(args, { sessionId, signal }) {
