@@ -77,6 +77,7 @@ test('the workspace chunk says where the session works', () => {
   expect(chunk, 'a mail server saves an attachment on this machine').toContain('`mcp_*` 工具的路径写本机的绝对路径')
   expect(chunk).not.toContain('默认工作目录')
   expect(chunk).toContain('\n会话在项目 /srv 的独立副本里工作')
+  expect(chunk, 'what it is to remember, every conversation is to know').toContain('写进 /srv/.zolvar/memory.md')
   expect(formatWorkspaceChunk({ ...remote, workspacePath: 'ssh://a@b/srv' })).not.toContain('副本')
   expect(formatWorkspaceChunk(remote)).toContain('\nSSH 未连接（请先重连）\n')
 })
