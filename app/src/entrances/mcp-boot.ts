@@ -9,6 +9,8 @@ import { createMcpManager } from '../services/mcp/manage.ts'
 import type { McpPackageUpkeep } from '../services/mcp/packages/package-upkeep.ts'
 import { createMcpRuntimeManager } from '../services/mcp/runtime.ts'
 
+const LACKS_CREDENTIALS = '凭据没有填写，或在这台电脑上读不出来：用 mcp_manage 的 request_credential 请用户填写'
+
 export interface McpBootOptions {
   userData: string
   log: Pick<Log, 'warn'>
@@ -35,8 +37,12 @@ export function bootMcp({ userData, log, secretStorage, getWorkspacePath }: McpB
   })
   const manager = createMcpManager({ mcpStore: store, loadUpkeep, runtime })
 
+  /** One that is on and lacks its credentials, as on a new computer, is never started: no session knows why. */
   const listServers = () =>
-    store.listMcpServersForUi().map((server) => ({ ...server, problem: runtime.problemOf(server.id) }))
+    store.listMcpServersForUi().map((server) => ({
+      ...server,
+      problem: server.enabled && server.needsConfig ? LACKS_CREDENTIALS : runtime.problemOf(server.id),
+    }))
 
   const stop = () => Promise.all([runtime.shutdown(), upkeep?.then((packages) => packages.stop())])
 

@@ -90,7 +90,7 @@ test('of a server that the agent removes, all but its secrets is kept', async ()
 })
 
 test('damaged files and a changed key lose nothing, and no secret is saved in plain', () => {
-  const { store, userData } = startMcp()
+  const { store, userData, key } = startMcp()
   const path = (name: string) => join(userData, name)
   for (const byHand of ['{"custom": [{"id": "mine"},]}', '{"mcpServers": {"mine": {"command": "x"}}}']) {
     writeFileSync(path('mcp.json'), byHand)
@@ -100,7 +100,12 @@ test('damaged files and a changed key lose nothing, and no secret is saved in pl
   }
   store.updateMcpServerConfig({ id: 'r', token: 'secret' })
 
+  store.setMcpServerEnabled({ id: 'r' })
+  const problemOf = (mcp: ReturnType<typeof startMcp>) => mcp.listServers().find(({ id }) => id === 'r')?.problem
+  expect(problemOf(startMcp({ userData, key }))).toBe('')
+
   const otherKey = startMcp({ userData })
+  expect(problemOf(otherKey)).toContain('request_credential')
   otherKey.store.listMcpServersForUi()
   expect(otherKey.store.getMcpServer('r')).toMatchObject({ needsConfig: true, undecryptable: ['token'] })
   expect(otherKey.logged).toEqual([expect.stringContaining('[zolvar:mcp] r')])
