@@ -97,7 +97,7 @@ export function createMainToolBridge({ gateway, windowPage = null, userDataPath,
             noteFileWrite(ctx.sessionId ?? '', textOf(args[writes]))
           return result
         }),
-        rewriting('absorb-mcp-vision', ({ result, name }) => absorbMcpVision(result, name, vision)),
+        rewriting('absorb-mcp-vision', ({ result, name }) => absorbMcpVision(result, name, vision, toolCtx)),
         rewriting('record-browser-screenshot', ({ result, name }) => absorbScreenshot(result, name, vision)),
         rewriting('sanitize-result', ({ result, name }) => sanitizeToolResultForApi(name, result)),
         rewriting('pin-deliverable-media', ({ result }) => pinMedia(result, toolCtx)),

@@ -24,6 +24,7 @@ import {
   visionHandleOf,
   visionHandleText,
   visionOmitText,
+  visionUnseenText,
 } from './vision-image-store.ts'
 
 const VISION_OFF = '当前模型未开启视觉输入'
@@ -37,13 +38,17 @@ export interface CallVision {
   store: VisionStoreOptions
 }
 
+function visionStoreOf(ctx: ToolCallContext) {
+  const { userDataPath, contextTierId } = ctx
+  return { workspacePath: workspaceOf(ctx), userDataPath, limits: getAgentLimits(userDataPath, contextTierId) }
+}
+
 /** Null when the model takes no pictures, or the call belongs to no run. */
 export function callVisionOf(ctx: ToolCallContext): CallVision | null {
-  const { runId, userDataPath } = ctx
+  const { runId } = ctx
   if (ctx.browserVision !== true || !runId) return null
-  const limits = getAgentLimits(userDataPath, ctx.contextTierId)
-  const workspacePath = workspaceOf(ctx)
-  return { runId, limits: resolveVisionLimits(limits), store: { workspacePath, userDataPath, limits } }
+  const store = visionStoreOf(ctx)
+  return { runId, limits: resolveVisionLimits(store.limits), store }
 }
 
 // ---- A picture that the model reads ----------------------------------------------------------------------------------
@@ -168,14 +173,26 @@ export async function absorbScreenshot(result: unknown, tool: string, vision: Ca
 // ---- Pictures of MCP servers -----------------------------------------------------------------------------------------
 
 function mcpImagesText(queued: number, handles: VisionHandle[], visionEnabled: boolean): string {
-  if (!visionEnabled) return `${visionOmitText(VISION_OFF)}请改用工具返回的文字/数值字段判断，或让用户看图确认。`
-  if (!queued) return `${visionOmitText('超出单张体积或每轮张数上限')}需要看图请降低分辨率后重取，或分批调用。`
   const named = handles.slice(0, HANDLES_NAMED).map((handle) => visionHandleText(handle))
   const more = handles.length > HANDLES_NAMED ? `（另有 ${handles.length - HANDLES_NAMED} 张副本同目录）` : ''
-  return `图片已作为视觉输入附在下一轮（${queued} 张），请直接据此判断，无需重复调用。${named.join('')}${more}`
+  const copies = named.join('') + more
+  if (queued) return `图片已作为视觉输入附在下一轮（${queued} 张），请直接据此判断，无需重复调用。${copies}`
+  const reason = visionEnabled ? '超出单张体积或每轮张数上限' : VISION_OFF
+  if (copies)
+    return `${visionUnseenText(reason)}对话里会给用户显示（太大的除外）；要保存就复制副本，不要为此重新调用。${copies}`
+  const advice = visionEnabled
+    ? '需要看图请降低分辨率后重取，或分批调用。'
+    : '请改用工具返回的文字/数值字段判断，或让用户看图确认。'
+  return visionOmitText(reason) + advice
 }
 
-export function absorbMcpVision(result: unknown, tool: string, vision: CallVision | null): unknown {
+/** Each is kept, also one that the model can't see: it may be what the user has asked and paid for, or a code to scan. */
+export function absorbMcpVision(
+  result: unknown,
+  tool: string,
+  vision: CallVision | null,
+  ctx: ToolCallContext,
+): unknown {
   const { visionImages, ...rest } = fieldsOf(result)
   if (!Array.isArray(visionImages)) return result
   const shots = visionImages
@@ -184,7 +201,8 @@ export function absorbMcpVision(result: unknown, tool: string, vision: CallVisio
   const accepted = shots.filter(
     (shot) => vision && recordVisionImage(vision.runId, shot, vision.limits, { evictOldest: true }),
   )
-  const handles = accepted.flatMap((shot) => (vision && storeVisionImage(shot, vision.store)) ?? [])
+  const store = vision?.store ?? visionStoreOf(ctx)
+  const handles = shots.flatMap((shot) => storeVisionImage(shot, store) ?? [])
   // Beyond the quota the later ones have pushed out the earlier: the model must not be told that it sees them all.
   const queued = Math.min(accepted.length, vision?.limits.maxPerSource.mcp ?? 0)
   return {

@@ -117,8 +117,11 @@ export function visionHandleText(handle: VisionHandle, hint = ''): string {
   return `图片${id ? ` ${id}` : ''}，预览 ${sizeText(handle) || '尺寸未知'}（${facts}）；只读副本：${path}。${hint}`
 }
 
+export const visionUnseenText = (reason: string) =>
+  `这张图没有进入视觉通道（${reason}），所以你看不到画面，也不要假设自己已经看过。`
+
 export function visionOmitText(reason: string, handle?: VisionHandle | null): string {
-  const unseen = `这张图没有进入视觉通道（${reason}），所以你看不到画面，也不要假设自己已经看过。`
+  const unseen = visionUnseenText(reason)
   if (!handle) return `${unseen}这张图也没有留下可读副本。`
   const copy = [handle.path, sizeText(handle)].filter(Boolean).join('，')
   return `${unseen}只读副本仍在：${copy}；要看就 fs_read_file 它，或用 host_exec 裁剪放大。`

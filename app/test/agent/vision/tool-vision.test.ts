@@ -1,6 +1,6 @@
 // Pictures on their way from a tool's result to the model's next request.
 import { randomBytes } from 'node:crypto'
-import { existsSync, mkdirSync, readdirSync, symlinkSync, utimesSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
@@ -61,10 +61,24 @@ test('the model is told when it does not get a picture', async () => {
     /超过单张上限 100）.*只读副本仍在：\//,
   )
   expect(await noteOf('computer', null)).toContain('当前模型未开启视觉输入')
-  expect(absorbMcpVision({ visionImages: [shot, shot] }, 'mcp_a__b', null)).toMatchObject({
+  expect(absorbMcpVision({ visionImages: [{ base64: 'BM', mime: 'image/bmp' }] }, 'mcp_a__b', null, {})).toMatchObject({
     visionInjected: false,
-    visionImagesDropped: 2,
+    visionImagesDropped: 1,
+    note: expect.stringContaining('没有留下可读副本'),
   })
+})
+
+test('a picture of an MCP server is kept also when the model can not see it', () => {
+  for (const [reason, vision] of [
+    ['当前模型未开启视觉输入', null],
+    ['超出单张体积', visionWith({ visionMaxBase64Chars: 3 })],
+  ] as const) {
+    const ctx = { workspacePath: tempDir() }
+    const result = absorbMcpVision({ visionImages: [{ base64: 'BBBB' }] }, 'mcp_a__b', vision, ctx)
+    const { imagePaths, note } = result as { imagePaths: string[]; note: string }
+    expect(imagePaths.map((path) => readFileSync(path, 'base64'))).toEqual(['BBBB'])
+    expect(note).toMatch(new RegExp(`${reason}.*只读副本：${imagePaths[0]}`))
+  }
 })
 
 test('each source keeps its newest pictures, and a photo is never written down', async () => {
@@ -76,6 +90,7 @@ test('each source keeps its newest pictures, and a photo is never written down',
     { visionImages: [...visionImages, { base64: 'EEEE', mime: 'image/bmp' }] },
     'mcp_a__b',
     vision,
+    {},
   )
   expect(result).toMatchObject({
     visionImagesProvided: 4,
