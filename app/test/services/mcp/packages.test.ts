@@ -49,6 +49,15 @@ test('versions have their order, and a pre-release comes before its release', ()
   expect(compareSemver('1.0', '1.0.0+build-5')).toBe(0)
 })
 
+test('on a machine without Node.js the user is told what is missing', async () => {
+  vi.stubEnv('PATH', tempDir())
+  const { add, runtime } = startMcp()
+  await add('w', npx('-y weather'))
+  expect((await runtime.listAgentTools()).errors).toEqual([
+    { serverId: 'w', error: '找不到启动命令「npm」：请检查它是否已安装' },
+  ])
+})
+
 test('what Windows needs: a line for cmd.exe, and the kinds of failures', () => {
   expect(quoteCmdArgs(['npm.cmd', 'C:\\a b\\', 'x@^1', 'a&b', ''])).toBe('npm.cmd "C:\\a b\\\\" "x@^1" "a&b" ""')
   for (const part of ['%PATH%', 'a"&b', 'a\nb']) expect(() => quoteCmdArgs([part])).toThrow()

@@ -1,7 +1,7 @@
 // Runs a program to its end, for what it prints.
 
 import { once } from 'node:events'
-import { messageOf } from '../../../foundation/base/unknown-value.ts'
+import { codeOf, messageOf } from '../../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../../foundation/base/with-timeout.ts'
 import { endChild, startChild } from '../../commands/child-process.ts'
 
@@ -27,7 +27,9 @@ export async function execFileText(
   const message = `${line} 超时（${timeout / 1000}s）`
   const [exitCode] = await withTimeout(once(child, 'close', { signal }), timeout, { message }).catch(async (cause) => {
     await endChild(child)
-    throw Object.assign(new Error(messageOf(cause), { cause }), output, { killed: child.pid !== undefined })
+    const isMissing = codeOf(cause) === 'ENOENT'
+    const reason = isMissing ? `找不到启动命令「${command}」：请检查它是否已安装` : messageOf(cause)
+    throw Object.assign(new Error(reason, { cause }), output, { killed: child.pid !== undefined })
   })
   if (exitCode !== 0)
     throw Object.assign(new Error(`${line} 失败（退出码 ${exitCode}）`), output, { killed: exitCode === null })
