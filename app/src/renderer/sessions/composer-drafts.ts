@@ -12,6 +12,7 @@ import {
 import type { ComposerContent } from '../composer/composer-text.ts'
 import { cleanupSessionComposerModelPick } from '../composer/model-pick/model-pick.ts'
 import { getComposerQueueEditing, keepLeftQueueEdit } from '../composer/queue/queue-edit.ts'
+import { storeQueues } from '../composer/queue/send-queue.ts'
 import { gatewayCall } from '../core/gateway.ts'
 import { readStoredJson, writeStored } from '../core/stored-keys.ts'
 import { peerLinkForSession } from '../panes/bot/peer-state.ts'
@@ -108,6 +109,7 @@ function storedFormOf(sessionId: string): string {
 }
 
 function storeDrafts() {
+  if (getComposerQueueEditing()) storeQueues()
   const sessionIds = [storedDrafts, sessionComposerDrafts, sessionPendingAttachments, beingSent].flatMap((map) => [
     ...map.keys(),
   ])

@@ -103,6 +103,7 @@ test('messages wait in the queue, can be edited, moved and sent at once, and a s
 
   await page.fill('#chat-input', 'a draft')
   await rowButton('third', '编辑').click()
+  await page.fill('#chat-input', 'thought better of')
   await page.click('#composer-queue-edit-cancel')
   expect(await page.inputValue('#chat-input')).toBe('a draft')
 
@@ -117,9 +118,12 @@ test('messages wait in the queue, can be edited, moved and sent at once, and a s
 
   await page.click('#composer-send-btn.stopping')
   await texts(page, '.composer-queue-title').toEqual(['条待发送 · 已暂停'])
+  await rowButton('last', '编辑').click()
+  await page.fill('#chat-input', 'last of all')
   await page.reload()
   await pageReady(page)
-  await queue().toEqual(['third', 'last', 'urgent'])
+  await queue().toEqual(['third', 'last of all', 'urgent'])
+  expect(await page.inputValue('#chat-input')).toBe('a draft')
 
   // Another machine's letter does not set going what the user has stopped.
   await submit(page, '【内网 Agent 来信 · bob】\n来源 peerId：peer_b；跳数：1\n\nhello')
@@ -132,7 +136,7 @@ test('messages wait in the queue, can be edited, moved and sent at once, and a s
   const sessionId = await viewedSession(page)
   await newChat(page)
   await view(page, sessionId)
-  await queue().toEqual(['third, edited', 'last', 'urgent'])
+  await queue().toEqual(['third, edited', 'last of all', 'urgent'])
   await page.click('#composer-queue-send-next')
   expect(lastMessage(await model.received(4))).toContain('third, edited')
 
@@ -142,7 +146,7 @@ test('messages wait in the queue, can be edited, moved and sent at once, and a s
   await page.getByText('fifth answer').first().waitFor()
   await texts(page, '#chat-list .msg.user').toEqual([
     ...['first', 'second', expect.stringContaining('hello')],
-    ...['third, edited', 'urgent', 'last'],
+    ...['third, edited', 'urgent', 'last of all'],
   ])
   expect(await page.isVisible('#composer-queue')).toBe(false)
 })

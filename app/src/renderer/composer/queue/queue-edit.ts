@@ -11,7 +11,7 @@ import { cloneAttachmentSnapshot } from '../attachments/pending-attachment.ts'
 import type { ComposerContent } from '../composer-text.ts'
 import { readComposerContent, setComposerContent } from '../composer-text.ts'
 import { updateComposerQueueUi } from './queue-strip.ts'
-import { getComposerQueue, pauseComposerQueue, updateComposerQueueItem } from './send-queue.ts'
+import { getComposerQueue, pauseComposerQueue, storeQueues, updateComposerQueueItem } from './send-queue.ts'
 
 interface QueueEditSlot {
   sessionId: string
@@ -48,6 +48,7 @@ export function beginEditComposerQueueItem(sessionId: string, id: string) {
 /** The queue has stood still during the edit, and the turn before it may have ended meanwhile. */
 function endEdit(content: ComposerContent) {
   closeQueueEditSlot()
+  storeQueues()
   setComposerContent(content)
   syncComposerForActiveSession()
   focusChatInput()

@@ -5,7 +5,7 @@ import { randomSuffix } from '../../../foundation/base/random-suffix.ts'
 import { fieldsOf, isRecord, listOf, trimmed } from '../../../foundation/base/unknown-value.ts'
 import { onStoredByOtherTab, readStoredJson, writeStored } from '../../core/stored-keys.ts'
 import { peerLinkForSession } from '../../panes/bot/peer-state.ts'
-import { currentSessionId } from '../../sessions/chat-state.ts'
+import { chatInput, currentSessionId } from '../../sessions/chat-state.ts'
 import { hasPausedRun } from '../../turn/continue-state.ts'
 import { t } from '../../ui/i18n.ts'
 import { showAgentToast } from '../../ui/toast.ts'
@@ -13,6 +13,7 @@ import { ATTACHMENTS_ONLY_TEXT } from '../attachments/outgoing-content.ts'
 import type { PendingAttachment } from '../attachments/pending-attachment.ts'
 import { readAttachments, storedAttachment } from '../attachments/pending-attachment.ts'
 import type { ComposerContent } from '../composer-text.ts'
+import { readComposerContent } from '../composer-text.ts'
 import {
   cancelEditComposerQueueItem,
   closeQueueEditSlot,
@@ -68,11 +69,16 @@ function normalizeItem(fields: Record<string, unknown>): ComposerQueueItem {
   }
 }
 
-function storeQueues() {
-  const stored = [...queues].map(([sessionId, items]) => [
-    sessionId,
-    items.map((item) => ({ ...item, attachments: item.attachments.map(storedAttachment) })),
-  ])
+/** What is being typed into an item outlasts the page too. */
+function storedFormOf(item: ComposerQueueItem) {
+  const { sessionId, id, rev } = getComposerQueueEditing() ?? {}
+  const isEdited = sessionId === currentSessionId && id === item.id && rev === item.rev && chatInput.value.trim()
+  const { text, attachments } = isEdited ? readComposerContent() : item
+  return { ...item, text, attachments: attachments.map(storedAttachment) }
+}
+
+export function storeQueues() {
+  const stored = [...queues].map(([sessionId, items]) => [sessionId, items.map(storedFormOf)])
   writeStored('composerQueue', JSON.stringify(Object.fromEntries(stored)))
 }
 
