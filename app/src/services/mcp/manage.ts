@@ -155,7 +155,21 @@ export function createMcpManager({ mcpStore, loadUpkeep, runtime }: McpManagerDe
     return action
   }
 
+  /**
+   * Empty when the server declares each. What a server's maker gives to be pasted sets some, and no other way is open for
+   * them than the user's own file, which is changed with his consent.
+   */
+  function undeclaredNote({ id, env }: McpToolRequest): string {
+    const server = findServer(trimmed(id))
+    const names = Object.keys(fieldsOf(env)).filter((name) => !server?.envHintNames.includes(name))
+    if (!names.length || !server || server.builtin || server.transportKind === 'remote') return ''
+    const line = `"envHints": ${JSON.stringify(names)}`
+    return `该服务未声明环境变量 ${names.join('、')}，值没有存下：先在 ${mcpStore.configPath} 里给它加上 ${line}，再用 update 填写。密钥不要写进 args。`
+  }
+
   function update(request: McpToolRequest) {
+    const undeclared = undeclaredNote(request)
+    if (undeclared) throw new Error(undeclared)
     const values = Object.entries(fieldsOf(request.env)).map(([name, value]) => [name, textOf(value)])
     const changes = toStoreRequest(request)
     const server = findServer(changes.id)
@@ -234,8 +248,10 @@ export function createMcpManager({ mcpStore, loadUpkeep, runtime }: McpManagerDe
     switch (action) {
       case 'list':
         return done(NOTES.list)
-      case 'add':
-        return configure(() => add(request))
+      case 'add': {
+        const applied = await apply(() => add(request))
+        return done(NOTES.changed + undeclaredNote(request), { applied })
+      }
       case 'update':
         return configure(() => void update(request))
       case 'enable': {

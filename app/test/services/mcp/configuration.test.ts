@@ -68,6 +68,17 @@ test('an update keeps what it leaves out, but a token does not follow the agent 
   await expect(change('update', { command: 'x' })).rejects.toThrow('先 remove，再 add')
 })
 
+test('a pasted server gets its key once the file of servers declares its name', async () => {
+  const { store, manage } = startMcp()
+  const env = { API_KEY: 'secret' }
+  const { note } = await manage({ action: 'add', id: 'crm', name: 'CRM', command: 'x', env })
+  const [, path = '', line = ''] = /先在 (.+) 里给它加上 (.+)，/.exec(String(note)) ?? []
+  await expect(manage({ action: 'update', id: 'crm', env })).rejects.toThrow(line)
+  writeFileSync(path, readFileSync(path, 'utf8').replace('"id": "crm",', `"id": "crm", ${line},`))
+  await manage({ action: 'update', id: 'crm', env })
+  expect(store.credentials.loadSecrets('crm').env).toEqual(env)
+})
+
 test('a server that the agent adds takes the place of none, and the user is not asked about it', async () => {
   const { store, manage, manager } = startMcp()
   const mail = { action: 'add', id: 'mail', name: 'Private', url: 'https://a.test/', token: 'private' }

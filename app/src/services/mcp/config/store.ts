@@ -1,6 +1,8 @@
 // Which servers exist and which are switched on. It only writes: the manager puts a change into effect.
+import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { trimmed } from '../../../foundation/base/unknown-value.ts'
+import { MCP_SERVERS_FILE } from '../../../foundation/home/user-data-dir.ts'
 import { isRemoteTransport, normalizeRemoteTransport } from '../vocabulary.ts'
 import { couldPassForBuiltin, listBuiltinMcpServers } from './builtin-servers.ts'
 import type { McpCredentialsStore } from './credentials-store.ts'
@@ -126,6 +128,7 @@ export function createMcpStore(userDataPath: string, credentials: McpCredentials
 
   return {
     credentials,
+    configPath: join(userDataPath, MCP_SERVERS_FILE),
     listMcpServersForUi,
     getMcpServer,
     addMcpServer,
