@@ -1,5 +1,5 @@
-// Replaces a file in one step, so that a reader or a crash never meets half of it.
-import { copyFileSync, mkdirSync, renameSync, rmSync, type WriteFileOptions, writeFileSync } from 'node:fs'
+// Replaces a file in one step, so that a reader, a crash or a power cut never meets half of it.
+import { copyFileSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { retryWhileInUse } from './file-in-use.ts'
 
@@ -12,8 +12,13 @@ export function temporaryFileName() {
 
 export const isTemporaryFileName = (name: string) => name.startsWith(TEMPORARY_PREFIX)
 
-export function atomicWriteFileSync(dest: string, data: string | NodeJS.ArrayBufferView, options?: WriteFileOptions) {
-  replaceFile(dest, (temporary) => writeFileSync(temporary, data, options))
+/** Flushed, since a file system may store the new name before the bytes: after a power cut, the settings would be empty. */
+export function atomicWriteFileSync(
+  dest: string,
+  data: string | NodeJS.ArrayBufferView,
+  { mode }: { mode?: number } = {},
+) {
+  replaceFile(dest, (temporary) => writeFileSync(temporary, data, { mode, flush: true }))
 }
 
 /** The destination comes first. */

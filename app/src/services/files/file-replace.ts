@@ -1,5 +1,5 @@
-// Gives a file of the user new content, so that a kill or a full disk leaves the old content or the new, and the file
-// stays what it was: behind its links, with its mode and its owner.
+// Gives a file of the user new content, so that a kill, a power cut or a full disk leaves the old content or the new, and
+// the file stays what it was: behind its links, with its mode and its owner.
 import { constants, type Stats, statSync } from 'node:fs'
 import { access, type FileHandle, open, rename, rm, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
@@ -63,6 +63,7 @@ async function swapIn(path: string, bytes: Uint8Array, old: Stats | undefined, c
         await file.chown(old.uid, old.gid) // first, since it clears the set-user bit
         await file.chmod(old.mode)
       }
+      await file.datasync() // the new name may reach the disk before the bytes
     }
     checkState()
     await rename(temporary, path)
