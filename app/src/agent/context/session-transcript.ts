@@ -35,7 +35,16 @@ export const NEWEST_QUESTION = 0
 
 const WEAK_ASSISTANT_REPLIES: ReadonlySet<string> = new Set(['', '(空响应)', '已停止生成。'])
 const TRANSCRIPT_ROLES: ReadonlySet<unknown> = new Set(['user', 'assistant'])
-const TRANSCRIPT_FIELDS = ['id', 'role', 'content', 'tool_calls', 'tool_call_id', 'name', 'reasoning'] as const
+const TRANSCRIPT_FIELDS = [
+  'id',
+  'role',
+  'content',
+  'created_at',
+  'tool_calls',
+  'tool_call_id',
+  'name',
+  'reasoning',
+] as const
 
 /** A message as the ledger or a view holds it; a view adds fields of its own. */
 export interface StoredMessage {
@@ -52,6 +61,7 @@ export interface TranscriptMessage {
   id?: number
   role: 'user' | 'assistant'
   content?: unknown
+  created_at?: unknown
   tool_calls?: unknown
   tool_call_id?: unknown
   name?: unknown
@@ -142,7 +152,7 @@ export function markHistoryGap(rows: readonly MessageRow[], limit: number): Mess
   const at = rows.length - limit
   const next = rows[at]
   if (at < HISTORY_OPENING_MESSAGES || !next) return [...rows]
-  return rows.toSpliced(at, 0, { ...next, id: 0, role: 'user', content: GAP_NOTE, reasoning: null })
+  return rows.toSpliced(at, 0, { ...next, id: 0, role: 'user', createdAt: 0, content: GAP_NOTE, reasoning: null })
 }
 
 export interface RecentTurnMessage {
@@ -188,6 +198,11 @@ function typedTaskText(prepared: PreparedTask, stored: string) {
   return attachments < 0 ? stored : stored.slice(0, attachments).trim()
 }
 
+const DAY = new Intl.DateTimeFormat('zh-CN', { dateStyle: 'full' })
+
+/** 'Tomorrow' follows the day on which it was said, and may be read weeks later. */
+export const withDaySaid = (text: string, at: number) => (at ? `（说于${DAY.format(at)}）\n${text}` : text)
+
 /**
  * System message, history, current task with its ride; folded and trimmed. The history includes the message being sent,
  * as it was stored.
@@ -223,7 +238,10 @@ export function buildCompletionMessagesFromHistory(
       result.push({ role: 'user', content: attachTurnRideToUserContent(task, turnRide) ?? '' })
     } else {
       const { id, role, reasoning } = message
-      const content = id ? cutStoredText(text, messageMaxChars, id) : text
+      const said = id ? cutStoredText(text, messageMaxChars, id) : text
+      const at = Number(message.created_at)
+      const isOfEarlierDay = role === 'user' && i < taskAt && at && DAY.format(at) !== DAY.format()
+      const content = isOfEarlierDay ? withDaySaid(said, at) : said
       result.push(reasoning ? { role, content, reasoning } : { role, content })
     }
   }

@@ -6,7 +6,7 @@ import { isContextOverflowError } from '../../foundation/llm/llm-reconnect-retry
 import { unpackMessageMeta } from '../../foundation/messages/message-meta.ts'
 import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
 import type { GatewayCaller } from '../../gateway/methods.ts'
-import { HISTORY_OPENING_MESSAGES, markHistoryGap } from '../context/session-transcript.ts'
+import { HISTORY_OPENING_MESSAGES, markHistoryGap, withDaySaid } from '../context/session-transcript.ts'
 import { chatCompletion } from '../run/chat-completion.ts'
 
 const RECENT_MESSAGES = 200
@@ -96,10 +96,10 @@ export async function generateSessionHandoff(
     opening: HISTORY_OPENING_MESSAGES,
   })
   // Without their envelopes: that of an answer repeats the question, which would take the answer's place.
-  const messages = markHistoryGap(rows, RECENT_MESSAGES).map(({ role, content }) => ({
-    role,
-    content: unpackMessageMeta(content).content,
-  }))
+  const messages = markHistoryGap(rows, RECENT_MESSAGES).map(({ role, content, createdAt }) => {
+    const text = unpackMessageMeta(content).content
+    return { role, content: role === 'user' ? withDaySaid(text, createdAt) : text }
+  })
   if (!messages.length) throw codedError('EMPTY_SESSION', '会话没有消息，无交接可生成')
 
   const former = (await gateway.invokeRpc('memory.handoff_get', { sessionId }))?.payload ?? ''

@@ -46,7 +46,7 @@ test('the transcript holds what was said, with its reasoning beside it', () => {
     ]),
   ).toEqual([
     { role: 'assistant', content: 'a' },
-    { role: 'assistant', content: 'b', tool_calls: calls, reasoning: 'r' },
+    { role: 'assistant', content: 'b', created_at: 1, tool_calls: calls, reasoning: 'r' },
   ])
   expect(transcriptFromMessages('nothing')).toEqual([])
 })
@@ -123,6 +123,22 @@ test('a request reads system, history, task with its ride, then what the system 
     { role: 'assistant', content: 'answer', reasoning: 'thought' },
     { role: 'user', content: buildCurrentTaskText('do it') + ride },
     messages[3],
+  ])
+})
+
+test('what was said on another day is told with that day, for the user may have said "tomorrow"', () => {
+  const said = (content: string, created_at: number) => ({ role: 'user', content, created_at })
+  const now = Date.now()
+  const messages = [
+    said('The exam is tomorrow', Date.UTC(2024, 1, 28, 12)),
+    said('Hello', now),
+    said('Invite them', now),
+  ]
+  const request = buildCompletionMessagesFromHistory(messages, '', null, false, helpers)
+  expect(request.map(({ content }) => content)).toEqual([
+    '（说于2024年2月28日星期三）\nThe exam is tomorrow',
+    'Hello',
+    buildCurrentTaskText('Invite them'),
   ])
 })
 

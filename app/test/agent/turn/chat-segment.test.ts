@@ -167,10 +167,11 @@ test('a handoff holds the summary, also of a conversation too long for the model
   await gateway.invokeRpc('memory.message_append', { sessionId, role: 'assistant', content })
   await expect(generate()).rejects.toMatchObject({ code: 'EMPTY_HANDOFF' })
   await generate()
-  expect((await gateway.invokeRpc('memory.handoff_get', { sessionId }))?.payload).toBe(
-    `## 归纳（模型整理，可能有误）\nsummary\n\n## 原文快照（未经模型改写）\n[用户] ${'x'.repeat(600)}…\n[助手] done`,
+  const snapshot = String.raw`\[用户\] （说于\d{4}年\d+月\d+日星期.）\nx{500,599}…\n\[助手\] done`
+  expect((await gateway.invokeRpc('memory.handoff_get', { sessionId }))?.payload).toMatch(
+    new RegExp(`^## 归纳（模型整理，可能有误）\nsummary\n\n## 原文快照（未经模型改写）\n${snapshot}$`),
   )
-  expect(String(service.requests[2]!.body.messages[1]!.content)).toContain(`[用户] ${'x'.repeat(600)}…\n[助手] done`)
+  expect(String(service.requests[2]!.body.messages[1]!.content)).toMatch(new RegExp(snapshot))
   // A conversation that has taken over another one hands on what it knows from there.
   await generate()
   expect(String(service.requests[3]!.body.messages[1]!.content)).toMatch(/更早的交接.*\nsummary\n/s)
