@@ -69,15 +69,16 @@ export function formatRecentChanges(rows: readonly ChangeRow[] | null | undefine
   return ['【本会话变更文件】', ...lines].join('\n')
 }
 
-/** `skipPaths`: files that the search block shows already. */
+/** `skipPaths`: files that the search block shows already. `room`: for all texts together. */
 export function fetchOpenFilesBlock(
   snapshot: SystemPromptPrepSnapshot,
   invokeRpc: InvokeRpc,
   lim: PrepLimits,
   skipPaths: readonly string[] = [],
+  room = Number.POSITIVE_INFINITY,
 ): Promise<string> {
   const maxPreviews = snapshot.maxPreviews ?? DEFAULT_MAX_PREVIEWS
-  const maxChars = lim.FILE_PREVIEW_MAX_CHARS
+  const maxChars = Math.min(lim.FILE_PREVIEW_MAX_CHARS, Math.max(0, Math.floor(room / maxPreviews)))
   const read = async (filePath: string, index: number) => {
     try {
       const shownChars = index < maxPreviews ? maxChars : 0

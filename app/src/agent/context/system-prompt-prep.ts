@@ -1,5 +1,6 @@
 // Prepares the prompt of a turn: recalls every context block at once and places what came back in one fixed order.
 
+import { closeFence } from '../../foundation/base/fenced-text.ts'
 import { SLOW_RPC_LOG_MS } from '../../foundation/core-client/core-rpc-timeouts.ts'
 import type { InvokeRpc } from '../../gateway/methods.ts'
 import type { PermissionSnapshot, SandboxFacts } from '../catalog/capabilities.ts'
@@ -12,6 +13,7 @@ import {
   formatRecentChanges,
   kickGraphLspEnrich,
 } from './code-blocks.ts'
+import { truncateText } from './completion-fold.ts'
 import {
   extractCodebasePathsFromBlock,
   shouldAutoCodebaseSearch,
@@ -41,6 +43,9 @@ import {
 import { type AgentHomePaths, assembleSystemPrompt, formatSystemTimeChunk, readPromptLimits } from './system-prompt.ts'
 import { joinPromptChunks, type SystemPromptPack } from './system-prompt-pack.ts'
 import { skipAutoCodebaseForTaskTier } from './task-tier.ts'
+
+/** Of a ride, for what its turn adds on the way. */
+const RIDE_RESERVE_CHARS = 4000
 
 export interface PrepSystemPromptDeps {
   invokeRpc: InvokeRpc
@@ -102,14 +107,7 @@ async function recallCode(snapshot: TurnSnapshot, invokeRpc: InvokeRpc, lim: Pre
     allowCodebase ? fetchCodebaseBlock(snapshot, invokeRpc, lim) : '',
     injectCode ? fetchGitDiffBlock(snapshot, invokeRpc) : '',
   ])
-  if (!injectCode) return { codebase, gitDiff, changes: '', openFiles: '' }
-  const shownFiles = extractCodebasePathsFromBlock(codebase)
-  return {
-    codebase,
-    gitDiff,
-    changes: formatRecentChanges(snapshot.changeRows, lim.RECENT_CHANGE_MAX),
-    openFiles: await fetchOpenFilesBlock(snapshot, invokeRpc, lim, shownFiles),
-  }
+  return { codebase, gitDiff }
 }
 
 export async function prepSystemPrompt(
@@ -145,8 +143,21 @@ export async function prepSystemPrompt(
       ]),
     ),
   ])
-  const { codebase, gitDiff, changes, openFiles } = code.result
   const [goal, handoff, repoMap, ...memories] = memory.result
+  const changes = snapshot.injectCode ? formatRecentChanges(snapshot.changeRows, lim.RECENT_CHANGE_MAX) : ''
+
+  // Of a ride that is too long the end is cut, where memories and skills stand. Code, which a tool brings again, makes room.
+  const lasting = [...(snapshot.turnDataChunks ?? []), chat, settledJobs, changes, agentsMd, ...memory.result]
+  let room = limits.completionTurnRideMaxChars - RIDE_RESERVE_CHARS - joinPromptChunks(lasting).length
+  const [codebase = '', gitDiff] = [code.result.codebase, code.result.gitDiff].map((block) => {
+    const shown = closeFence(truncateText(block, room))
+    room -= shown.length
+    return shown
+  })
+  const openFiles = snapshot.injectCode
+    ? await fetchOpenFilesBlock(snapshot, invokeRpc, lim, extractCodebasePathsFromBlock(codebase), room)
+    : ''
+
   const [ofProject, ofUser, ofOthers, archive, , skills] = memories
   const forWorkers = [
     formatSystemTimeChunk(snapshot.now),

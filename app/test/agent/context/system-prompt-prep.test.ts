@@ -210,6 +210,28 @@ test('blocks stand in one order, whatever order their recalls end in', async () 
   })
 })
 
+test('code makes room for what no tool brings again', async () => {
+  const text = (length: number) => `\`\`\`\n${'x'.repeat(length)}\n\`\`\``
+  const { invokeRpc, calls } = answering({
+    ...fullAnswers,
+    'host.proc_settled': { jobs: [] },
+    'workspace.git_diff': { ok: true, text: `【Git 变更 · 相对 HEAD】\n${text(12_000)}` },
+    'fs.read_file': { data: 'y'.repeat(9000), encoding: 'utf8' },
+  })
+  const skills = { scan: () => ({ skills: [skill('lamp')] }) }
+  const prep = (rules: number) =>
+    prepSystemPrompt({ ...codeTurn, maxPreviews: 3, turnDataChunks: ['r'.repeat(rules)] }, { invokeRpc, skills })
+  const shownChars = () => calls.findLast(([, params]) => 'shownChars' in params)?.[1].shownChars
+
+  const { turnRide } = await prep(2000)
+  expect(turnRide.length).toBeLessThan(32_000)
+  expect(headersOf(turnRide)).toEqual(expect.arrayContaining(['Git 变更', '当前关注文件', '图', '相关技能']))
+  const shown = Number(shownChars()) // else a file of which this is a part would count as seen
+  expect(turnRide).toContain(`\n${'y'.repeat(shown)}\n\n…（已截断，原文 9000 字符）\n`)
+  expect((await prep(14_000)).turnRide).toMatch(/x\n…（已截断，原文 \d+ 字符）\n```\n\n【本会话变更文件】/)
+  expect(shownChars()).toBe(0)
+})
+
 test('a turn asks only for what it can use, and goes on when everything fails', async () => {
   const methodsOf = async (snapshot: SystemPromptPrepSnapshot) => {
     const { invokeRpc, calls } = answering({})
