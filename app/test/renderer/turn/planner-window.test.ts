@@ -367,7 +367,7 @@ test('a plan of one worker hands the turn back to the loop, without the tool tha
   expect(planning.map(textOfRequest)).toEqual([
     expect.stringMatching(/什么颜色？.*像传单上那样.*echo notice >> sent.txt/),
   ])
-  expect(textOfRequest(app.model.requests.at(-1)!)).toContain('像传单上那样')
+  expect(textOfRequest(app.model.requests.at(-1)!), 'a long ride loses its end').toMatch(/像传单上那样.*【系统时间】/)
   await filesAre({ 'a.txt': 'new\n', 'sent.txt': 'notice\n' })
   await textsOf(app.page, '#changes-file-list .artifacts-file-name').toEqual(['a.txt'])
   expect(await app.page.isVisible('#changes-review-toolbar')).toBe(false)

@@ -2,6 +2,7 @@
 import { factsOf } from '../../../agent/catalog/tool-catalog.ts'
 import { mayHaveActed } from '../../../agent/catalog/tool-sets.ts'
 import { CLARIFY_TOOL } from '../../../agent/catalog/tools/session-tools.ts'
+import { joinPromptChunks } from '../../../agent/context/system-prompt-pack.ts'
 import { findFanOutRequest, ownToolsOf, PLANNER_HANDOFF_PHASE } from '../../../agent/turn/turn-delivery.ts'
 import { fieldsOf, trimmed } from '../../../foundation/base/unknown-value.ts'
 import type { ChatMessage } from '../../../foundation/core-client/core-protocol.ts'
@@ -74,7 +75,7 @@ export async function followFanOut(
 
   unsettleAssistantBubble(turn.runSessionId)
   const done = describeAnswers(first.result.messages) + describeDone(baseTrace)
-  fc.turnRide += done // for the loop, should the plan have one worker only
+  fc.turnRide = joinPromptChunks([done, fc.turnRide]) // for the loop, should the plan have one worker only
   const planner = {
     userText: fc.userText + splitHint(request.subtasks) + done,
     plannerRoutePhase: PLANNER_HANDOFF_PHASE,
