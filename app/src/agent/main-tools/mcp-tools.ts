@@ -6,6 +6,7 @@ import { clipped } from '../../foundation/base/clipped.ts'
 import { fieldsOf, messageOf, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { changeReceipt, fingerprintJson } from '../../foundation/home/change-receipt.ts'
 import { HIDDEN_ARGUMENT } from '../../foundation/messages/secret-arguments.ts'
+import type { McpListing } from '../../services/mcp/runtime.ts'
 import { type McpToolEntry, mcpCandidate, slimMcpInputSchema } from '../../services/mcp/schema-slim.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
 import type { MainToolDeps, MainToolHandlers } from './main-tool.ts'
@@ -46,8 +47,10 @@ export function createMcpHandlers(shared: MainToolDeps): MainToolHandlers {
     return hits.slice(0, limit).map(({ id }) => id)
   }
 
-  async function search(tools: McpToolEntry[], query: string, wanted: unknown) {
-    if (!tools.length) return { ok: true, matched: [], total: 0, note: NOTES.noTools }
+  async function search({ tools, errors }: McpListing, query: string, wanted: unknown) {
+    // Without them "there is no tool for mail" is said of a mail server that is out of reach.
+    const unavailable = errors.length > 0 && { unavailable: errors }
+    if (!tools.length) return { ok: true, matched: [], total: 0, ...(unavailable || { note: NOTES.noTools }) }
     const limit = clampCount(wanted, 1, MATCHES_MAX, MATCHES_DEFAULT)
     const names = await findNames(tools, query, limit)
     const matched = names.flatMap((name) => tools.find(({ agentName }) => agentName === name) ?? []).map(matchOf)
@@ -58,17 +61,18 @@ export function createMcpHandlers(shared: MainToolDeps): MainToolHandlers {
       matched,
       total: tools.length,
       note: matched.length ? NOTES.matched : NOTES.noMatch,
+      ...unavailable,
       ...(others.length > 0 && { others: clipped(others.join(' '), OTHER_NAMES_MAX_CHARS) }),
     }
   }
 
   /** A plan that is due when a laptop wakes begins seconds before the network is there. */
   async function listAllTools() {
-    const { tools, errors } = await mcpRuntime.listAgentTools({ catalogOnly: true })
-    const serverIds = errors.map(({ serverId }) => serverId)
-    if (!serverIds.length) return tools
-    const again = await mcpRuntime.listAgentTools({ force: true, skipSlow: true, serverIds })
-    return [...tools, ...again.tools.filter(({ serverId }) => serverIds.includes(serverId))]
+    const listing = await mcpRuntime.listAgentTools({ catalogOnly: true })
+    const serverIds = listing.errors.map(({ serverId }) => serverId)
+    if (!serverIds.length) return listing
+    const { tools, errors } = await mcpRuntime.listAgentTools({ force: true, skipSlow: true, serverIds })
+    return { tools: [...listing.tools, ...tools.filter(({ serverId }) => serverIds.includes(serverId))], errors }
   }
 
   /** A server's launch is a command like any other: the model may not write one where it may not run any. */

@@ -175,7 +175,7 @@ test("the agent's tools: receipts, refusals, and the search among all tools", as
 
   const late = join(tempDir(), 'late.mjs')
   await mcp.add('late', { command: process.execPath, args: [late] })
-  expect(await find({ query: 'photo' })).toHaveProperty('total', 37)
+  expect(await find({ query: 'photo' })).toMatchObject({ total: 37, unavailable: [{ serverId: 'late' }] })
   copyFileSync(TINY_SERVER, late)
   expect(await find({ query: 'photo' }), 'out of reach a moment ago').toHaveProperty('total', 44)
 })
