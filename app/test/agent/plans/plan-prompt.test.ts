@@ -19,6 +19,6 @@ test('a run goes by what the agent has learned, and by the rules of its project'
   const message = await buildPlanSystemMessage({ userData, workspacePath, sessionId: 's', gateway }, plan, 'Now')
   for (const known of ['Ann sees each letter first', '- Invoices are paid to account 22', 'his invoice in French'])
     expect(message).toContain(known)
-  expect(message, 'its last letter named the old account').toContain('记录与记忆矛盾时以记忆为准')
+  expect(message, 'its last letter named the old account').toContain('其中的账号、地址等以记忆为准')
   expect(message, 'and its user has put that right, some runs ago').toContain('用户在这里更正过的一直有效')
 })
