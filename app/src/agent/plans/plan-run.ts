@@ -14,7 +14,7 @@ import {
 } from '../context/session-transcript.ts'
 import { playTurn, type TurnContext } from '../turn/play-turn.ts'
 import { CORE_BUILD_COMMAND, resolveTurnModel } from '../turn/turn-model.ts'
-import { buildPlanSystemMessage } from './plan-prompt.ts'
+import { buildPlanSystemMessage, saysUndone } from './plan-prompt.ts'
 import { type PlanRecord, type PlanRunResult, planTimeText } from './plan-record.ts'
 
 /** Asked of nobody: the user is away, or there is no window. */
@@ -120,7 +120,7 @@ export async function runPlanAgentLoop(ctx: PlanRunContext, plan: PlanRecord): P
         stopReason !== null ||
         isHostAway ||
         (isTimed && isShort === true) ||
-        (lacksConsent && (isTimed || !facts.mutatingToolCalls)),
+        ((lacksConsent || saysUndone(content)) && (isTimed || !facts.mutatingToolCalls)),
       content,
       summary: summaryOf(content, trace),
       ...facts,

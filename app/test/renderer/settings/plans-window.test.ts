@@ -296,11 +296,16 @@ test('a plan that could not do its work does not pass for done', async () => {
   await page.evaluate('zolvia.plansList().then(([plan]) => zolvia.plansRunNow(plan.id))')
   await page.getByText('计划没做完就停下了 · 备份', { exact: true }).waitFor()
   expect(storedPlans(app)).toMatchObject([{ enabled: true, lastRunOk: false }])
-  for (const finishReason of ['stop', 'length']) {
-    script = [{ text: '备份好的有', finishReason }]
+  for (const [text, finishReason, lastRunOk] of [
+    ['备份好的有', 'stop', true],
+    ['备份好的有', 'length', false],
+    ['**✗ 备份盘没有接上**', 'stop', false],
+  ] as const) {
+    script = [{ text, finishReason }]
     await page.evaluate('zolvia.plansList().then(([plan]) => zolvia.plansRunNow(plan.id))')
-    expect(storedPlans(app)).toMatchObject([{ lastRunOk: finishReason === 'stop' }])
+    expect(storedPlans(app)).toMatchObject([{ lastRunOk }])
   }
+  expect(textOfRequest(app.model.requests.at(-1)!)).toContain('答复以「✗」开头')
 
   // Nor does one whose host was away all the time, whatever the model makes of it.
   script = [step, { text: '连不上主机' }]
