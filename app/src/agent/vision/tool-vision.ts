@@ -30,6 +30,9 @@ import {
 const VISION_OFF = '当前模型未开启视觉输入'
 const NOT_TWICE = '不要重复截同一屏。'
 const HANDLES_NAMED = 2
+/** Else the first of many photos, which a later request no longer carries, would be named by guess. */
+const SEEN_ONCE =
+  '它只附这一次：接着还要看别的图，或之后还用得到，看到时就用文字写下图里有什么；没写下的，要用时再读一次，不要凭印象。'
 
 /** Where the pictures of one tool call go. */
 export interface CallVision {
@@ -93,7 +96,7 @@ export async function invokeVisionImageRead(
     imagePaths: [path],
     base64Omitted: true,
     base64Length: base64.length,
-    note: '图片已作为视觉输入附在下一轮消息中，请直接据此作答，无需重复读取。',
+    note: `图片已作为视觉输入附在下一轮消息中，请直接据此作答，无需重复读取。${SEEN_ONCE}`,
   }
 }
 

@@ -242,7 +242,7 @@ test('a route that no longer exists falls back only when it may, and a hint sets
 test('a model that takes pictures sees those that it reads, as many as a request may carry; another is told that it does not', async () => {
   const reads = ['a', 'b', 'c'].map((name) => call('fs_read_file', { filePath: `${name}.png`, encoding: 'base64' }))
   const { core, service, workspacePath, turn } = await startSession([
-    ...[{ toolCalls: reads }, { text: 'seen' }],
+    ...[{ toolCalls: reads }, { toolCalls: reads.slice(2) }, { text: 'seen' }],
     ...[{ toolCalls: reads.slice(0, 1) }, { text: 'unseen' }],
   ])
   const eyes = { id: 'e', name: 'eyes', kind: 'vision', baseUrl: service.baseUrl, apiKey: 'key' }
@@ -266,7 +266,10 @@ test('a model that takes pictures sees those that it reads, as many as a request
   expect(seen.imagePaths[0], 'a copy that outlasts the workspace').toContain(
     join(core.dataDir, 'gateway-readable/attachments'),
   )
+  const later = JSON.stringify(service.requests[2]!.body.messages)
+  expect(later.split('data:image/png').length - 1, 'the first two are gone').toBe(1)
+  expect(later.split('它只附这一次').length - 1).toBe(3)
 
   await turn({ model: 'blind' })
-  expect(service.requests[3]!.body.messages.at(-1)?.content).toMatch(/^\{"note":"你看不到这张图/)
+  expect(service.requests[4]!.body.messages.at(-1)?.content).toMatch(/^\{"note":"你看不到这张图/)
 })
