@@ -4,6 +4,7 @@ import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
 import { fetchAgentsMdBlock } from '../context/agents-md-block.ts'
 import { fetchGlobalMemoryBlock, fetchProjectMemoryBlock } from '../context/memory-blocks.ts'
 import { prepLimitsOf } from '../context/prep-snapshot.ts'
+import { formatSystemTimeChunk, PROTECTIVE_RULES } from '../context/system-prompt.ts'
 import type { TurnContext } from '../turn/play-turn.ts'
 import type { PlanRecord } from './plan-record.ts'
 import { buildTaskSkillsSystem } from './plan-skills.ts'
@@ -34,12 +35,14 @@ export async function buildPlanSystemMessage(place: PlanPlace, plan: PlanRecord,
     ASSISTANT_IDENTITY,
     '【定时计划 Agent】你正在执行Zolvar定时任务。这是该计划的专用会话，可读取上文历次执行记录。请使用工具完成可执行步骤，给出明确结果。',
     // The memories' own lines would let the plan's old words, and the account in its last letter, pass for the newest.
-    '【新旧】「本次任务」是以前存在计划里的话，不是用户刚说的。用户在这里更正过的一直有效：任务或记忆里还是更正前的说法，就以更正为准。任务与记忆矛盾时，除非记忆明显较新，照任务做，并在答复里指出。历次执行记录只说明当时做过什么、做到哪里，其中的账号、地址等以记忆为准。',
+    '【新旧】「本次任务」是用户以前存在计划里的要求，不是刚说的。用户在这里更正过的一直有效：任务或记忆里还是更正前的说法，就以更正为准。任务与记忆矛盾时，除非记忆明显较新，照任务做，并在答复里指出。历次执行记录只说明当时做过什么、做到哪里，其中的账号、地址等以记忆为准。',
     plan.trigger !== 'goal' &&
       `【没做成】任务要做的事没有做成（邮件没发出、网站打不开等）时，答复以「${UNDONE_MARK}」开头，再说原因：否则这次会记为成功。`,
+    PROTECTIVE_RULES,
     // The user may read no Chinese, and nothing else here is in his language.
     '【语言】用「本次任务」所用的语言思考和回复。',
     `计划名称：${plan.name}`,
+    formatSystemTimeChunk(), // the task names the date alone, and which bin goes out hangs on the day of the week
     // Whoever answers in the plan's conversation may be in another folder there.
     place.workspacePath && `【工作空间】\n${place.workspacePath}\n答复里提到文件时写出完整路径。`,
     formatZolvarSystemBlock(),
