@@ -11,6 +11,7 @@ import { WORKERS } from './replies.ts'
 
 const NOTES_MAX_CHARS = 12_000
 const OUTPUT_MAX_CHARS = 4000
+const REQUEST_MAX_CHARS = 24_000
 const PATCH_MAX_CHARS = 20_000
 const LISTED_CHANGES = 200
 
@@ -116,8 +117,11 @@ export function workerMessages(run: PlannerRun, task: PlannerSubtask, loop: Work
     ? '副本已恢复原样，上一次的改动不在了，请完整重做。'
     : '上一次的改动还在，请先查看现状。'
   return dialogue(
+    // The background too: in any other message it is cut, and a later subtask would find next to nothing of it.
     paragraphs(
       run.params.sysContent,
+      run.params.chatHistoryBlock,
+      section('用户请求（仅作背景）', shortened(run.params.userText, REQUEST_MAX_CHARS)),
       section(`本轮角色：执行器 ${loop.worker}`, WORKER_RULES),
       section('工作位置', placeOf(loop.worktreePath)),
       section('整体方案', run.plan?.planSummary),
@@ -128,9 +132,6 @@ export function workerMessages(run: PlannerRun, task: PlannerSubtask, loop: Work
       section('预期产出', task.expectedOutput),
     ),
     paragraphs(
-      // Later subtasks go on in the same conversation, which has the background already.
-      !loop.priorSummary &&
-        paragraphs(run.params.chatHistoryBlock, section('用户请求（仅作背景）', run.params.userText)),
       section(`你的子任务 ${task.id}：${task.title}`, task.instruction),
       retryReason && section('重试原因', `${retryReason}\n${startsOver}\n${DONE_OUTSIDE}`),
       retryReason && section('上一次的报告', describeReports([task], run.refused)),

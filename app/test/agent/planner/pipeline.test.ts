@@ -50,7 +50,8 @@ test('workers run side by side in their copies, and one that is rejected starts 
     },
   })
   await using host = await startPlannerHost(repo.root, script)
-  const { runId, content, results, review, trace, tokenUsage } = delivered(await host.run())
+  const chatHistoryBlock = `迁移只由我来跑${'x'.repeat(15_000)}标题用蓝色${'x'.repeat(15_000)}`
+  const { runId, content, results, review, trace, tokenUsage } = delivered(await host.run({ chatHistoryBlock }))
 
   expect([content, review?.accepted]).toEqual([PLANNER_ANSWER, true])
   expect(results.map(({ output }) => output)).toEqual(['a1 完成', 'a2 完成', 'b1 完成'])
@@ -68,6 +69,7 @@ test('workers run side by side in their copies, and one that is rejected starts 
     'assistant',
     'user',
   ])
+  expect(JSON.stringify(secondTask), 'as whole as for the first').toContain(chatHistoryBlock)
   expect(secondTask.tools?.map((tool) => tool.function.name)).not.toContain('fan_out')
 
   const cards = trace.filter(isIsolatedCardEntry)
