@@ -115,6 +115,10 @@ function copyLineOf(workspacePath: string): string {
   )
 }
 
+/** How to work in a folder on an SSH host. */
+export const formatRemoteChunk = (workspacePath: string) =>
+  [REMOTE_LINES, copyLineOf(workspacePath)].filter(Boolean).join('\n')
+
 const LOCAL_LINE =
   '本机路径写绝对路径即可（Linux / macOS 用 `echo $HOME`，Windows 用 `echo %USERPROFILE%` 或 `%TEMP%` 查看）；能否读写、该写到哪里、哪些能力关着，以下方【本轮能力事实】为准，不要按「主目录随处可写」的习惯来安排。'
 
@@ -172,8 +176,7 @@ export function formatWorkspaceChunk(workspaceInfo?: WorkspaceFacts | null, agen
       '【当前工作空间 · SSH】',
       workspaceInfo.displayPath || workspacePath,
       workspaceInfo.sshConnected ? 'SSH 已连接' : 'SSH 未连接（请先重连）',
-      REMOTE_LINES,
-      ...[copyLineOf(workspacePath)].filter(Boolean),
+      formatRemoteChunk(workspacePath),
     ].join('\n')
   const isElsewhere = defaultPath && pathKey(defaultPath) !== pathKey(workspacePath)
   return [

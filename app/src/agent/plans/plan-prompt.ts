@@ -1,10 +1,11 @@
 // The system message of a plan's run. It has no window, and of a window's context only what the agent has been told to know.
 import { ASSISTANT_IDENTITY, formatZolvarSystemBlock, loadZolvarInstructions } from '../../foundation/home/zolvar-md.ts'
 import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
+import { isRemoteWorkspacePath } from '../../foundation/workspace/target.ts'
 import { fetchAgentsMdBlock } from '../context/agents-md-block.ts'
 import { fetchGlobalMemoryBlock, fetchProjectMemoryBlock } from '../context/memory-blocks.ts'
 import { prepLimitsOf } from '../context/prep-snapshot.ts'
-import { formatSystemTimeChunk, PROTECTIVE_RULES } from '../context/system-prompt.ts'
+import { formatRemoteChunk, formatSystemTimeChunk, PROTECTIVE_RULES } from '../context/system-prompt.ts'
 import type { TurnContext } from '../turn/play-turn.ts'
 import type { PlanRecord } from './plan-record.ts'
 import { buildTaskSkillsSystem } from './plan-skills.ts'
@@ -30,6 +31,12 @@ function recallKnowledge({ userData, workspacePath, sessionId, gateway }: PlanPl
   ])
 }
 
+function formatPlace(workspacePath: string) {
+  // Whoever answers in the plan's conversation may be in another folder there.
+  const lines = ['【工作空间】', workspacePath, '答复里提到文件时写出完整路径。']
+  return [...lines, ...(isRemoteWorkspacePath(workspacePath) ? [formatRemoteChunk(workspacePath)] : [])].join('\n')
+}
+
 export async function buildPlanSystemMessage(place: PlanPlace, plan: PlanRecord, task: string): Promise<string> {
   return [
     ASSISTANT_IDENTITY,
@@ -44,8 +51,7 @@ export async function buildPlanSystemMessage(place: PlanPlace, plan: PlanRecord,
     '【语言】用「本次任务」所用的语言思考和回复。',
     `计划名称：${plan.name}`,
     formatSystemTimeChunk(), // the task names the date alone, and which bin goes out hangs on the day of the week
-    // Whoever answers in the plan's conversation may be in another folder there.
-    place.workspacePath && `【工作空间】\n${place.workspacePath}\n答复里提到文件时写出完整路径。`,
+    place.workspacePath && formatPlace(place.workspacePath),
     formatZolvarSystemBlock(),
     loadZolvarInstructions().content.slice(0, RULES_MAX_CHARS),
     ...(await recallKnowledge(place, plan.prompt)),
