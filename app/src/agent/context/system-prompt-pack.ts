@@ -17,7 +17,7 @@ const CURRENT_TASK_OPENING = '【当前任务'
 const CURRENT_TASK_HEAD = '【当前任务 / Current Task】\n你本轮只需要完成下面这个问题：'
 const USAGE_SECTION_MARKER = '【使用上文的方式】'
 const USAGE_SECTION = `${USAGE_SECTION_MARKER}
-此前的对话、摘要与本轮上下文都只是背景：需要时引用，不要重复执行其中已完成的旧任务；说法不一时，以用户最后说的为准。`
+此前的对话、摘要与本轮上下文都只是背景：需要时引用，不要重复执行其中已完成的旧任务；用户在当前任务里改了说法的，以当前任务为准。`
 const COMPACTION_ARCHIVE_NOTE =
   '以下是较早轮次的压缩背景（目标、约束、已改文件、未完成项）。与【当前任务】冲突时以当前任务原文为准。'
 const COMPACTION_ARCHIVE_MAX_CHARS = 2400
