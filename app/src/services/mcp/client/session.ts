@@ -9,7 +9,7 @@ import { simpleHash } from '../tool-name.ts'
 import { formatMcpCallResult, type McpCallResult } from './call-result.ts'
 import type { Connection, Endpoint, ServerTool } from './connection.ts'
 import { createFailureStreak, type FailureStreak } from './failure-streak.ts'
-import { createSecretMask, type SecretMask } from './secret-mask.ts'
+import { createSecretMask, type SecretMask, secretsAmong } from './secret-mask.ts'
 
 const CONNECT_TIMEOUT_MS = 60_000
 const CALL_TIMEOUT_MS = 120_000
@@ -86,10 +86,10 @@ export class McpSession {
     this.signature = serverSignature(server, secrets)
     this.#secrets = secrets
     this.#options = options
-    const inherited = getEnvHintNames(server).map((name) => textOf(process.env[name]))
+    const inherited = Object.fromEntries(getEnvHintNames(server).map((name) => [name, textOf(process.env[name])]))
     // Our own server repeats no secret; and a password such as "postgres" stands in many a table.
     this.#mask = createSecretMask(
-      server.bundledServer ? [] : [secrets.token, ...Object.values(secrets.env), ...inherited],
+      server.bundledServer ? [] : [secrets.token, ...secretsAmong(secrets.env), ...secretsAmong(inherited)],
     )
     this.#failures = createFailureStreak((line) => this.#log(line))
   }
