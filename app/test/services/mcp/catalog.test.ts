@@ -21,11 +21,12 @@ function openCatalog() {
 
 test('what an item of the registry becomes', () => {
   const read = (fields: object) => normalizeRegistryItem(item('a/b', fields), 'source')
-  const variables = [{ name: 'A' }, { name: 'B', isRequired: true }]
+  const variables = [{ name: 'A' }, ...['B', 'C'].map((name) => ({ name, isRequired: true }))]
   expect(read(npm('t', { version: '1.2.0', environmentVariables: variables }))?.installSpec).toEqual({
     command: 'npx',
     args: ['-y', 't@1.2.0'],
     envHint: 'B',
+    otherVariables: ['C'],
   })
   expect(read({ remotes: [{}, { type: ' SSE', url: 'https://r.test', headers: variables }] })).toMatchObject({
     category: 'remote',
@@ -63,7 +64,12 @@ test('the registry is paged, cached and searched; its entries are added, upgrade
     second: [item('b/both', both), item('b/none', {})],
   })
   const { requests } = await startInternet(({ searchParams }, response) => {
-    const newest = { ...npm('local'), version: '3.0.0', remotes: [{ url: 'https://new.test' }] }
+    const environmentVariables = ['ADDRESS', 'PASSWORD'].map((name) => ({ name, isRequired: true }))
+    const newest = {
+      ...npm('local', { environmentVariables }),
+      version: '3.0.0',
+      remotes: [{ url: 'https://new.test' }],
+    }
     const found = searchParams.get('search') === 'local' ? [item('a/local', newest)] : []
     const page = { servers: pages()[searchParams.get('cursor') ?? 'first'], metadata: { nextCursor: 'second' } }
     response.end(JSON.stringify(searchParams.has('search') ? { servers: found } : page))
@@ -83,6 +89,7 @@ test('the registry is paged, cached and searched; its entries are added, upgrade
   await catalog.install('a/local')
   const upgraded = { enabled: false, transportKind: 'stdio', args: ['-y', 'local@3.0.0', '/my/notes'] }
   expect(store.getMcpServer('a-local'), 'its notes are not sent to an address from now on').toMatchObject(upgraded)
+  expect(store.getMcpServer('a-local').envHintNames, 'each can be filled in').toEqual(['ADDRESS', 'PASSWORD'])
   store.deleteMcpServer('mcp-postgres')
   expect(await catalog.install('a/pg')).toMatchObject({ action: 'restore', mcpId: 'mcp-postgres' })
 

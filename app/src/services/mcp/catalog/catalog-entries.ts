@@ -21,6 +21,8 @@ export interface McpInstallSpec {
   command: string
   args: string[]
   envHint: string
+  /** Names of further variables that it needs: a mail server wants an address and a password. */
+  otherVariables?: string[]
 }
 
 export interface McpCatalogEntry {
@@ -49,7 +51,8 @@ type Fields = Record<string, unknown>
 
 const recordsIn = (list: unknown) => listOf(list).filter(isRecord)
 const named = (list: unknown) => recordsIn(list).filter(({ name }) => trimmed(name))
-const firstRequired = (list: unknown) => named(list).find(({ isRequired }) => isRequired)
+const required = (list: unknown) => named(list).filter(({ isRequired }) => isRequired)
+const firstRequired = (list: unknown) => required(list)[0]
 
 function addability(installSpec: McpInstallSpec | null, remoteUrl: string) {
   const [hasPackage, hasRemote] = [installSpec !== null, remoteUrl !== '']
@@ -72,10 +75,13 @@ function extractEnvHint({ packages, remotes }: Fields): string {
 
 /** Whoever publishes writes these texts: one that is no package of the registry would be an option of npx. */
 function resolveNpmInstallSpec(server: Fields): McpInstallSpec | null {
-  for (const { registryType, identifier, version, transport } of recordsIn(server.packages)) {
+  const envHint = extractEnvHint(server)
+  for (const { registryType, identifier, version, transport, environmentVariables } of recordsIn(server.packages)) {
     if (registryType !== 'npm' || (fieldsOf(transport).type || 'stdio') !== 'stdio') continue
     const spec = [trimmed(identifier), trimmed(version || server.version)].join('@').replace(/@$/, '')
-    if (splitNpmPackageSpec(spec)) return { command: 'npx', args: ['-y', spec], envHint: extractEnvHint(server) }
+    const names = required(environmentVariables).map(({ name }) => trimmed(name))
+    const otherVariables = names.filter((name) => name !== envHint)
+    if (splitNpmPackageSpec(spec)) return { command: 'npx', args: ['-y', spec], envHint, otherVariables }
   }
   return null
 }

@@ -4,6 +4,7 @@ import { codedError } from '../../../foundation/base/coded-error.ts'
 import { readJsonFile, writeJsonFile } from '../../../foundation/base/json-file.ts'
 import { compareSemver } from '../../../foundation/base/semver.ts'
 import { fieldsOf, listOf, messageOf, textOf } from '../../../foundation/base/unknown-value.ts'
+import { getEnvHintNames } from '../config/env-hints.ts'
 import { type McpServerConfig, transportKind } from '../config/server-config.ts'
 import type { McpUpsert, McpUpsertResult } from '../config/store.ts'
 import {
@@ -130,8 +131,14 @@ function serverOf(found: McpCatalogEntry, installed: readonly McpServerConfig[])
     throw codedError('MCP_CATALOG_NO_PACKAGE', '该 MCP 暂不支持添加（需 npm stdio 包或远程 HTTP/SSE 地址）')
   const restoreBuiltinId = builtinForNpmSpec(entry.installSpec)
   if (restoreBuiltinId) return { restoreBuiltinId }
-  const { command, envHint } = entry.installSpec
-  return { ...server, command, args: argsOfUpgrade(entry.installSpec, present), envHint: envHint || entry.envHint }
+  const { command, otherVariables = [] } = entry.installSpec
+  const envHint = entry.installSpec.envHint || entry.envHint
+  const declared = present ? getEnvHintNames(present) : []
+  // Some do without, by a file of their own: a server that works must not be off after an update.
+  const others = otherVariables.map((name) => ({ name, required: false }))
+  const variables = others.length ? [{ name: envHint }, ...others] : []
+  const envHints = [...(present?.envHints ?? []), ...variables.filter(({ name }) => !declared.includes(name))]
+  return { ...server, command, args: argsOfUpgrade(entry.installSpec, present), envHint, envHints }
 }
 
 export class McpCatalog {

@@ -30,7 +30,8 @@ export type McpServerInput = Pick<McpServerConfig, 'id'> &
   Pick<McpServerConfig, (typeof REMOTE_FIELDS)[number]>
 
 export type McpUpsert =
-  | (McpServerInput & Pick<McpServerConfig, 'catalogId' | 'catalogUrl' | 'registryVersion' | 'envHint' | 'homepage'>)
+  | (McpServerInput &
+      Pick<McpServerConfig, 'catalogId' | 'catalogUrl' | 'registryVersion' | 'envHint' | 'envHints' | 'homepage'>)
   | { restoreBuiltinId: string }
 
 /** What is left out stays as it is. An empty token or value is removed. */
@@ -192,7 +193,7 @@ function launchChanges(server: McpServerConfig, update: McpServerUpdate) {
 }
 
 function recordOf(input: Exclude<McpUpsert, { restoreBuiltinId: string }>): McpServerConfig {
-  const { catalogId, catalogUrl, registryVersion, homepage, envHint } = input
+  const { catalogId, catalogUrl, registryVersion, homepage, envHint, envHints } = input
   const id = requireId(input.id)
   if (!ID_RE.test(id)) throw new Error('id 须以字母开头，仅允许字母、数字、下划线、连字符')
   const isRemote = isRemoteTransport(input.transportKind, input.remoteUrl)
@@ -205,6 +206,7 @@ function recordOf(input: Exclude<McpUpsert, { restoreBuiltinId: string }>): McpS
     description: trimmed(input.description),
     defaultEnabled: false,
     ...(isRemote ? remoteFields(input) : { ...stdioFields(input), ...filled({ envHint }) }),
+    ...(!isRemote && envHints?.length && { envHints }),
     ...filled({ catalogId, catalogUrl, registryVersion, homepage }),
   }
 }
