@@ -238,7 +238,9 @@ test('pictures and files come in by picker, paste and drop, and reach the model'
   })
   await page.fill('#chat-input', 'and this?')
   for (const key of ['Control+V', 'Enter']) await page.keyboard.press(key)
-  expect(JSON.stringify(lastMessage(await model.received(2))).match(/data:image/g)).toHaveLength(3)
+  const pictures = JSON.stringify(lastMessage(await model.received(2)))
+  expect(pictures.match(/data:image/g)).toHaveLength(3)
+  expect(pictures, 'where the file lies that is to be used').toMatch(/附件图 1\/3: \/[^\]]+by-path\.png\]/)
   await chips().toEqual([])
 })
 

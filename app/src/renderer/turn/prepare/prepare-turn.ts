@@ -14,7 +14,6 @@ import {
   inferTaskTierFromStructure,
   isTaskTierFeatureEnabled,
 } from '../../../agent/context/task-tier.ts'
-import { isChatImagePart } from '../../../foundation/llm/outbound-images.ts'
 import { estimateToolsTokens } from '../../../foundation/llm/token-estimate.ts'
 import { unpackMessageMeta } from '../../../foundation/messages/message-meta.ts'
 import { getAgentLimits } from '../../../foundation/settings/agent-limits.ts'
@@ -24,7 +23,7 @@ import { modelSupportsMultimodal, resolveComposerModelForSend } from '../../comp
 import { gatewayCall } from '../../core/gateway.ts'
 import { refreshContextProgress, setSessionContextEstimate } from '../../panes/context/context-estimate.ts'
 import { setLastMemoryInjectionAudit } from '../../panes/context/memory-injection.ts'
-import type { SessionActiveRun, ViewMessageMeta } from '../../sessions/chat-state.ts'
+import type { SessionActiveRun } from '../../sessions/chat-state.ts'
 import { gatewayRowsToMessages, getSessionCacheHasMore } from '../../sessions/message-cache.ts'
 import {
   bindCurrentSessionWorkspace,
@@ -96,7 +95,7 @@ export async function prepareTurn(
 
   const contextAudit: ContextAudit = { taskTier, memory: pack.memoryAudit ?? null, index: pack.indexAudit }
   const historyMessages = await waitForAgentAbortable(readingHistory, signal)
-  const task = withTypedTextOnly(prepared, turn.turnMeta)
+  const task = withAttachmentsNamed(prepared)
   const requestMessages = buildCompletionMessages(sessionId, pack, task, historyMessages, contextAudit)
   agentPrepStepStart(sessionId, 'llm')
   const userText = prepared.textForStorage || recallQuery
@@ -172,19 +171,8 @@ function noVisionError(model: string) {
   )
 }
 
-/** Beside the pictures themselves, the lines that stand for them in the stored text are of no use to the model. */
-function withTypedTextOnly(
-  prepared: PreparedUserContent,
-  { inputText = '', attachments = [] }: ViewMessageMeta,
-): PreparedTask {
-  if (!Array.isArray(prepared.content)) return prepared
-  const images = prepared.content.filter(isChatImagePart)
-  // Any other attachment is named only in the stored text.
-  const text =
-    attachments.length > images.length ? prepared.textForStorage : inputText.trim() || '请根据附件图片协助我。'
-  return {
-    ...prepared,
-    content: [{ type: 'text', text }, ...images],
-    multimodalPlainText: text,
-  }
-}
+/** With the lines that name each attachment by its path: 'put this logo on my page' needs the file, not only its sight. */
+const withAttachmentsNamed = (prepared: PreparedUserContent): PreparedTask => ({
+  ...prepared,
+  multimodalPlainText: prepared.textForStorage,
+})
