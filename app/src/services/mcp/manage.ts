@@ -155,6 +155,9 @@ export function createMcpManager({ mcpStore, loadUpkeep, runtime }: McpManagerDe
     return action
   }
 
+  const declaring = (names: readonly string[]) =>
+    `先在 ${mcpStore.configPath} 里给它加上 "envHints": ${JSON.stringify(names)}`
+
   /**
    * Empty when the server declares each. What a server's maker gives to be pasted sets some, and no other way is open for
    * them than the user's own file, which is changed with his consent.
@@ -163,8 +166,7 @@ export function createMcpManager({ mcpStore, loadUpkeep, runtime }: McpManagerDe
     const server = findServer(trimmed(id))
     const names = Object.keys(fieldsOf(env)).filter((name) => !server?.envHintNames.includes(name))
     if (!names.length || !server || server.builtin || server.transportKind === 'remote') return ''
-    const line = `"envHints": ${JSON.stringify(names)}`
-    return `该服务未声明环境变量 ${names.join('、')}，值没有存下：先在 ${mcpStore.configPath} 里给它加上 ${line}，再用 update 填写。密钥不要写进 args。`
+    return `该服务未声明环境变量 ${names.join('、')}，值没有存下：${declaring(names)}，再用 update 填写。密钥不要写进 args。`
   }
 
   function update(request: McpToolRequest) {
@@ -199,6 +201,11 @@ export function createMcpManager({ mcpStore, loadUpkeep, runtime }: McpManagerDe
       return refusal('MCP_CREDENTIAL_UI_UNAVAILABLE', '界面未就绪，无法弹出输入框（可在设置 → 技能 → MCP 里手动填写）')
     const name = server.name || id
     const fields = server.transportKind === 'remote' && !server.envHintNames.length ? ['token'] : server.envHintNames
+    if (!fields.length)
+      return refusal(
+        'MCP_BAD_REQUEST',
+        `「${name}」没有声明环境变量，输入框里没有可填的，没有打开。它需要时，${declaring(['变量名'])}，再请求一次`,
+      )
     try {
       send({ serverId: id, name, fields, reason })
     } catch (error) {

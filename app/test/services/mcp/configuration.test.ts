@@ -170,6 +170,10 @@ test("the agent's tools: receipts, refusals, and the search among all tools", as
     [{ action: 'request_credential', id: 't' }, 'MCP_CREDENTIAL_UI_UNAVAILABLE'],
   ] as const)
     expect(await manage(args)).toMatchObject({ ok: false, errorCode })
+  const showDialog = vi.fn()
+  const asking = await mcp.manager.applyToolRequest({ action: 'request_credential', id: 't' }, showDialog)
+  expect(asking.error, 'the dialog has no field').toContain('"envHints"')
+  expect(showDialog).not.toHaveBeenCalled()
   permissions.shellExec = false
   expect(await manage(add)).toMatchObject({ errorCode: 'PERMISSION_DENIED' })
 
