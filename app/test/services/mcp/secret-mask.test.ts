@@ -14,6 +14,7 @@ test("what a server says keeps the user's own address and places, and loses his 
   const hidden = {
     EMAIL_PASS: 'summer@2024',
     JIRA_API_TOKEN: 'abcdef',
+    AUTHORIZATION: 'Bearer',
     AWS_ACCESS_KEY_ID: 'AKIAEXAMPLE',
     NOTION_INTEGRATION: 'ntn_4f8a9c2e7b1d6035',
     STORE: 'mysql://anna:winter@db.example/shop',
