@@ -259,8 +259,14 @@ export function createMcpManager({ mcpStore, loadUpkeep, runtime }: McpManagerDe
         const applied = await apply(() => add(request))
         return done(NOTES.changed + undeclaredNote(request), { applied })
       }
-      case 'update':
-        return configure(() => void update(request))
+      case 'update': {
+        const { args = [] } = findServer(id) ?? {}
+        const answer = await configure(() => void update(request))
+        const gone = isGiven(request.args) ? args.filter((arg) => !listOf(request.args).includes(arg)) : []
+        // Nothing shows the model what stands there: "this folder too" must not cost the others, nor a "--read-only".
+        const note = `args 是整体替换的，原来的 ${JSON.stringify(gone)} 已经不在：有该保留的，再 update 一次写全。`
+        return gone.length ? { ...answer, note: answer.note + note } : answer
+      }
       case 'enable': {
         await apply(() => mcpStore.setMcpServerEnabled({ id, enabled: request.enabled !== false }))
         // Whether it starts, the model learns at once.

@@ -91,10 +91,13 @@ test('a server that the agent adds takes the place of none, and the user is not 
   expect(store.getMcpServer('mail').name).toBe('Private')
 })
 
-test('of a server that the agent removes, all but its secrets is kept', async () => {
+test('what the agent replaces of a server it is told, and of one that it removes all but the secrets is kept', async () => {
   tempHome()
   const { add, manage } = startMcp()
-  await add('mine', { command: 'no-such-command', args: ['--long'] })
+  await add('mine', { command: 'no-such-command', args: ['--read-only', '/a'] })
+  const update = async (args: string[]) => String((await manage({ action: 'update', id: 'mine', args })).note)
+  expect(await update(['/a', '/b'])).toContain('["--read-only"]')
+  expect(await update(['--long', '/a', '/b'])).not.toContain('/a')
   const { note, servers } = await manage({ action: 'remove', id: 'mine' })
   expect(servers).toMatchObject([{ id: POSTGRES }])
   expect(readFileSync(String(note).split('保留在 ')[1]!, 'utf8')).toContain('--long')
