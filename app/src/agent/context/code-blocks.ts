@@ -112,7 +112,7 @@ export function fetchOpenFilesBlock(
         continue
       }
       const text = String(file.data ?? '')
-      if (file.encoding === 'base64' || !text.trim()) {
+      if (file.encoding === 'base64' || text.includes('\0') || !text.trim()) {
         entries.push(`- ${path}（二进制或空，未注入全文）`)
         continue
       }

@@ -23,6 +23,7 @@ test('a turn recalls what the ledger, the workspace and the home know of it', as
   write('.zolvar/memory.md', '# notes\n- the lantern is built with make\n')
   write('lantern.md', 'how to light\n```\nmake\n```\n')
   write('.zolvar/novel.md', 'It was dark.\n'.repeat(999))
+  write('.zolvar/lamp.png', '\x89PNG\r\n\x1a\n\0\0\0\rIHDR')
   const create = async () =>
     ((await gateway.invokeRpc('memory.session_create', { workspacePath })) as { id: string }).id
   const [old, sessionId] = [await create(), await create()]
@@ -39,7 +40,7 @@ test('a turn recalls what the ledger, the workspace and the home know of it', as
     sessionId,
     workspaceInfo: { kind: 'local', workspacePath },
     injectCode: true,
-    openFilePaths: ['lantern.md', 'VERSION', 'gone.md', '.zolvar/novel.md'],
+    openFilePaths: ['lantern.md', 'VERSION', 'gone.md', '.zolvar/novel.md', '.zolvar/lamp.png'],
     continueFromSessionId: old,
     hasContinueCheckpoint: true,
     turnDataChunks: ['【页面】'],
@@ -63,6 +64,7 @@ test('a turn recalls what the ledger, the workspace and the home know of it', as
   expect(turnRide).toContain(
     '### lantern.md\n````\nhow to light\n```\nmake\n```\n\n````\n\n### VERSION\n```\n1.2\n\n```\n\n- gone.md（读取失败）',
   )
+  expect(turnRide, 'thousands of unreadable characters').toContain('\n- .zolvar/lamp.png（二进制或空，未注入全文）')
   const save = (filePath: string) =>
     gateway.invokeRpc('fs.write_file', { sessionId, filePath, data: 'new', undoSessionId: sessionId })
   const unseen = { code: 'FILE_NOT_SEEN' }
