@@ -9,7 +9,7 @@ test("what a server says keeps the user's own address and places, and loses his 
     CONFLUENCE_URL: 'https://firm.example/wiki',
     SPREADSHEET_ID: '1BxiMVs0XRA5nFMdKvBdBZjgmUUqptlbs74OgvE2upms',
     GIT_AUTHOR_NAME: 'Anna Huber',
-    LIMIT: '100000',
+    MAX_TOKENS: '100000',
   }
   const hidden = {
     EMAIL_PASS: 'summer@2024',

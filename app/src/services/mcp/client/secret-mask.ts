@@ -21,7 +21,7 @@ function formsOf(secret: string): string[] {
 const isPlace = (value: string) =>
   URL.parse(value)?.origin === value.replace(/\/$/, '') || (isAbsolute(value) && existsSync(value))
 
-const SECRET_NAME_RE = /key|token|secret|pass|pw|cred|cookie|auth(?!or(_|$))|conn.*str/i
+const SECRET_NAME_RE = /key(?!word)|token(?!s)|secret|pass|pw|cred|cookie|auth(?!or(_|$))|conn.*str/i
 /** Letters and digits without a break: a generated key, whatever it is called. */
 const GENERATED_RE = /(?=[\w+=-]*\d)(?=[\w+=-]*[a-z])[\w+=-]{16,}/i
 const EMAIL_RE = /^[^\s@:/]+@[^\s@:/]+$/
