@@ -12,6 +12,7 @@ import { WORKERS } from './replies.ts'
 const NOTES_MAX_CHARS = 12_000
 const OUTPUT_MAX_CHARS = 4000
 const REQUEST_MAX_CHARS = 24_000
+const BACKGROUND_MAX_CHARS = 12_000
 const PATCH_MAX_CHARS = 20_000
 const LISTED_CHANGES = 200
 
@@ -238,9 +239,11 @@ function nextStepOf({ worktreeCtx, params }: PlannerRun): string {
 }
 
 export function synthesisMessages(run: PlannerRun): ChatMessage[] {
-  const { review, hitRoundLimit, partialContent } = run
+  const { review, hitRoundLimit, partialContent, params } = run
+  // The user's rules stand first there, and what was said last at the end.
+  const background = shortened(params.chatHistoryBlock, BACKGROUND_MAX_CHARS)
   return dialogue(
-    paragraphs(run.params.sysContent, section('本轮角色：汇总', SYNTHESIS_ROLE)),
+    paragraphs(params.sysContent, background, section('本轮角色：汇总', SYNTHESIS_ROLE)),
     paragraphs(
       requestOf(run),
       section('执行器的报告', reportsOf(run)),

@@ -70,6 +70,7 @@ test('workers run side by side in their copies, and one that is rejected starts 
     'user',
   ])
   expect(JSON.stringify(secondTask), 'as whole as for the first').toContain(chatHistoryBlock)
+  expect(JSON.stringify(askedAs(host.model, '汇总')), 'the answer follows his rules too').toContain('迁移只由我来跑')
   expect(secondTask.tools?.map((tool) => tool.function.name)).not.toContain('fan_out')
 
   const cards = trace.filter(isIsolatedCardEntry)
