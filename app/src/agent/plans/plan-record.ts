@@ -74,6 +74,8 @@ export interface PlanRunResult {
   aborted?: boolean
   /** It came to the limit of a turn, or did not reach its host to the last: what it has answered is no result. */
   cutOff?: boolean
+  /** It has told what it could not do, and has done the rest: run again by itself, it would send that rest once more. */
+  isPartial?: boolean
   /** The program ended before it did. */
   interrupted?: boolean
   /** Where it was written. */

@@ -6,6 +6,7 @@ import { getRotatingLog } from '../../foundation/logs/rotating-log.ts'
 import type { TraceEntry } from '../../foundation/messages/run-events.ts'
 import { requireWorkspaceFolder } from '../../foundation/workspace/workspace-folder.ts'
 import { factsOf } from '../catalog/tool-catalog.ts'
+import { mayHaveActed } from '../catalog/tool-sets.ts'
 import { GOAL_TOOLS } from '../catalog/tools/goal-tools.ts'
 import {
   buildCompletionMessagesFromHistory,
@@ -92,6 +93,7 @@ export async function runPlanAgentLoop(ctx: PlanRunContext, plan: PlanRecord): P
   const facts = { modelId: turnModel.llmModel, mutatingToolCalls: 0 }
   let isHostAway = false
   let lacksConsent = false
+  let hasActed = false
   const turn: TurnContext = {
     ...ctx,
     route: plan.modelRoute || undefined,
@@ -102,6 +104,7 @@ export async function runPlanAgentLoop(ctx: PlanRunContext, plan: PlanRecord): P
       if (errorCode === 'SSH_NOT_CONNECTED') isHostAway = true
       if (WITHOUT_CONSENT.includes(textOf(errorCode))) lacksConsent = true
       if (!isGiven(result) || ok === false) return
+      if (mayHaveActed(name)) hasActed = true
       const isChange = factsOf(name).changes === 'computer'
       if (isChange) facts.mutatingToolCalls++
       if (isChange || name.startsWith('fs_')) isHostAway = false // it has come back
@@ -111,16 +114,15 @@ export async function runPlanAgentLoop(ctx: PlanRunContext, plan: PlanRecord): P
   if (!played) return { result: { ok: false, aborted: true, error: '已停止', summary: '已停止', ...facts } }
   const { reply: content, trace, stopReason, isShort } = played
   const isTimed = plan.trigger === 'schedule'
+  const isGoal = plan.trigger === 'goal' // its own tools tell how it has ended
+  const isUndone = isGoal ? lacksConsent && !facts.mutatingToolCalls : lacksConsent || saysUndone(content)
   appendPlanLog(userData, plan, content)
   return {
     result: {
       ok: true,
-      // The others would be run again: for what the model's limits let them say, or after half of their work.
-      cutOff:
-        stopReason !== null ||
-        isHostAway ||
-        (isTimed && isShort === true) ||
-        ((lacksConsent || saysUndone(content)) && (isTimed || !facts.mutatingToolCalls)),
+      // The others would be run again for what the model's limits let them say.
+      cutOff: stopReason !== null || isHostAway || (isTimed && isShort === true) || isUndone,
+      isPartial: isUndone && hasActed,
       content,
       summary: summaryOf(content, trace),
       ...facts,

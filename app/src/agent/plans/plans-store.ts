@@ -45,10 +45,12 @@ function recordOfRuns(stored: PlanRecord) {
 }
 
 /** `ran` is the plan as it was started. Another time that it has been given meanwhile is still to come. */
-function resultOfRun(plan: PlanRecord, ran: PlanRecord, { ok, cutOff, outcome, summary, error }: PlanRunResult) {
+function resultOfRun(plan: PlanRecord, ran: PlanRecord, result: PlanRunResult) {
+  const { ok, cutOff, isPartial, outcome, summary, error } = result
   const lastRunOk = outcome === undefined ? ok && !cutOff : outcome === 'complete'
   const runsOnce = plan.onceAt ? plan.onceAt === ran.onceAt : plan.trigger === 'idle'
-  const isUsedUp = (runsOnce && lastRunOk) || (isCountLimited(plan) && nextRun(plan) === null)
+  const isLastRun = lastRunOk || (plan.trigger === 'idle' && isPartial === true)
+  const isUsedUp = (runsOnce && isLastRun) || (isCountLimited(plan) && nextRun(plan) === null)
   return { lastRunAt: nowIso(), lastRunOk, lastRunSummary: summary || error || '', enabled: plan.enabled && !isUsedUp }
 }
 

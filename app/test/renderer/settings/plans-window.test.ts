@@ -306,6 +306,11 @@ test('a plan that could not do its work does not pass for done', async () => {
     expect(storedPlans(app)).toMatchObject([{ lastRunOk }])
   }
   expect(textOfRequest(app.model.requests.at(-1)!)).toContain('答复以「✗」开头')
+  script = [{ text: '✗ 备份盘没有接上' }]
+  await openPlans(app)
+  await page.locator('[data-run]').click()
+  await page.locator('#automation-hint', { hasText: '计划没做完就停下了 · 备份' }).waitFor()
+  await page.keyboard.press('Escape')
 
   // Nor does one whose host was away all the time, whatever the model makes of it.
   script = [step, { text: '连不上主机' }]

@@ -130,13 +130,14 @@ async function switchPlan({ id }: ListedPlan, enabled: boolean) {
   await refreshAutomationList()
 }
 
-async function runPlan({ id, onceAt }: ListedPlan) {
+async function runPlan({ id, name, onceAt }: ListedPlan) {
   if (started.has(id)) return refreshAutomationList() // which shows how to stop it
   started.add(id)
   setAutomationHint('automation_executing')
-  const result = await bridge.plansRunNow!(id).catch((error) => ({ ok: false, aborted: false, error }))
+  const result = await bridge.plansRunNow!(id).catch((error) => ({ ok: false, aborted: false, cutOff: false, error }))
   started.delete(id)
   if (result.aborted) setAutomationHint('automation_stopped')
+  else if (result.cutOff) setStatusLine($('automation-hint'), t('automation_notice_cut_off', name), false)
   else if (result.ok) setAutomationHint(Date.parse(onceAt) > Date.now() ? 'automation_done_early' : 'automation_done')
   else showFailure('automation_failed', result.error)
 }
