@@ -4,6 +4,7 @@
 import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { isAbsolute, join, relative, resolve, sep } from 'node:path'
+import { withSlashes } from '../../foundation/base/slashes.ts'
 import { isGiven, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { isHostSidecarRef } from '../../foundation/home/host-sidecar.ts'
 import {
@@ -25,6 +26,7 @@ import { realPathOf } from '../../gateway/sandbox/credential-files.ts'
 import { effectsIn } from '../../gateway/sandbox/sandbox-policy.ts'
 import { isUnder, isWindowsPath } from '../../gateway/sandbox/shell/places.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
+import { PROJECT_MEMORY_REL_PATH } from '../knowledge/project-memory.ts'
 import { type ToolCallContext, workspaceOf } from './tool-call.ts'
 
 /** A tool's answer when a path is refused. Nothing has run. */
@@ -54,6 +56,8 @@ export interface WorkerWriteScope {
 export function deny(error: string): WorkerScopeDenial {
   return { error, errorCode: 'WORKER_SCOPE_DENIED', retryable: false }
 }
+
+const MEMORY_DENIED = `项目的记忆（${PROJECT_MEMORY_REL_PATH}）不在副本里，执行器不能写，未执行。把要记住的事写进报告，说明还没有记下。`
 
 /** Null for a run without a copy of its own. */
 export function createWorkerWriteScope(workspacePath: unknown, worktreePath: unknown): WorkerWriteScope | null {
@@ -260,7 +264,12 @@ export function createCallPaths(ctx: ToolCallContext) {
 
   function resolveWriteTarget(value: unknown): ScopedPath {
     const path = resolvePath(value)
-    return path && scope ? scope.map(path) : { path }
+    if (!path || !scope) return { path }
+    const target = scope.map(path)
+    if (target.denied || !target.path) return target
+    // It is in no commit, as a rule: a new one would take the place of all that is remembered once it is applied.
+    const isMemory = withSlashes(target.path).endsWith(`/${PROJECT_MEMORY_REL_PATH}`)
+    return isMemory && !existsSync(target.path) ? { denied: deny(MEMORY_DENIED) } : target
   }
 
   /** A file that a tool writes only when it is told where. */

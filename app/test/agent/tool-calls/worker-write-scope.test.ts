@@ -30,6 +30,7 @@ test('a worker on this machine writes into its copy and reads back what it wrote
     ['/opt/x.txt', null, '/opt/x.txt'],
     ['~/x.txt', null, join(homedir(), 'x.txt')],
     [`${ws}-data/x`, null, `${ws}-data/x`],
+    ['.zolvar/memory.md', null, `${copy}/.zolvar/memory.md`], // applied, it would replace what the project remembers
   ] as const) {
     expect(paths.resolveWriteTarget(given), given).toEqual(written ? { path: written } : refused)
     expect(paths.resolveReadTarget(given), given).toBe(read)
@@ -78,6 +79,7 @@ test('a worker on an SSH host maps the session copy and its repository, and decl
     ['local:/home/me/notes.md', 'local:/home/me/notes.md'],
     ['/tmp/x', null],
     ['/srv/repo-data/x', null],
+    ['/srv/repo/.zolvar/memory.md', null],
   ] as const)
     expect(paths.resolveWriteTarget(given), given).toEqual(written ? { path: written } : refused)
   const rootFor = (params: object) => paths.withRunWorkspace({ ...params }).runWorkspaceRoot
