@@ -6,11 +6,12 @@ import { isRecord } from '../../../foundation/base/unknown-value.ts'
 const MASK = '***'
 /** A shorter value is a switch or a port, and stands in any text by chance. */
 const SECRET_MIN_CHARS = 6
-const PASSWORD_IN_ADDRESS_RE = /:\/\/[^:@/]*:([^@]+)@/g
+const PASSWORD_IN_ADDRESS_RE = /(?:^|:\/\/)([^:@/]*):([^@]+)@/g
 
 /** As it stands in plain text, in JSON and in an address; and by themselves its password and its word after a scheme. */
 function formsOf(secret: string): string[] {
-  const passwords = [...secret.matchAll(PASSWORD_IN_ADDRESS_RE)].map((match) => match[1]!)
+  const logins = [...secret.matchAll(PASSWORD_IN_ADDRESS_RE)]
+  const passwords = logins.flatMap(([, user, password = '']) => (password === user ? [] : password))
   const whole = [secret.trim(), secret.trim().replace(/^(Bearer|Basic|Token) +/i, ''), ...passwords]
   return whole
     .filter((text) => text.length >= SECRET_MIN_CHARS)
@@ -22,22 +23,28 @@ const isPlace = (value: string) =>
   URL.parse(value)?.origin === value.replace(/\/$/, '') || (isAbsolute(value) && existsSync(value))
 
 const SECRET_NAME_RE = /key(?!word)|token(?!s)|secret|pass|pw|cred|cookie|auth(?!or(_|$))|conn.*str/i
-/** Letters and digits without a break: a generated key, whatever it is called. */
-const GENERATED_RE = /(?=[\w+=-]*\d)(?=[\w+=-]*[a-z])[\w+=-]{16,}/i
+const NAMED_PASSWORD_RE = /(password|pwd)=/i
+/** Says who, or how, also where it is called SMTP_AUTH_USER. */
+const PLAIN_NAME_RE = /(user|user_?name|mail|type|method|mode)$/i
+/** Letters and digits without a break: a generated key, whatever it is called. The parts of "customers-2025-copy" are words. */
+const GENERATED_RE = /(?=[a-z]*\d)(?=\d*[a-z])[a-z\d]{16,}/i
 const EMAIL_RE = /^[^\s@:/]+@[^\s@:/]+$/
 
 function isSecret(name: string, value: string): boolean {
   if (isPlace(value)) return false
-  if (SECRET_NAME_RE.test(name) || value.search(PASSWORD_IN_ADDRESS_RE) >= 0) return true
+  if (value.search(PASSWORD_IN_ADDRESS_RE) >= 0 || NAMED_PASSWORD_RE.test(value)) return true
+  if (SECRET_NAME_RE.test(name) && !PLAIN_NAME_RE.test(name)) return true
   return GENERATED_RE.test(value) && !EMAIL_RE.test(value) && !/id$/i.test(name)
 }
 
 /**
  * Many a variable says only for whom or with what a server works. Masked in a draft that is sent or written back, the
- * user's own address would be lost.
+ * user's own address would be lost; and so would the word "postgres", where it is both the user and his password.
  */
-export const secretsAmong = (variables: Record<string, string>) =>
-  Object.entries(variables).flatMap(([name, value]) => (isSecret(name, value.trim()) ? value : []))
+export function secretsAmong(variables: Record<string, string>): string[] {
+  const shown = Object.entries(variables).flatMap(([name, value]) => (isSecret(name, value.trim()) ? [] : value))
+  return Object.values(variables).filter((value) => !shown.includes(value))
+}
 
 export type SecretMask = ReturnType<typeof createSecretMask>
 
