@@ -15,6 +15,18 @@ export function readEnabledMap(userData: string): SkillEnabledMap {
   return Object.fromEntries(Object.entries(stored).flatMap(([id, on]) => (id.trim() ? [[id.trim(), Boolean(on)]] : [])))
 }
 
+const belowSkills = (id: string) => /.*[\\/]\.zolvar[\\/]skills[\\/](.+)/.exec(id)?.[1]
+
+/**
+ * Where a project's skill was on before the project's folder was renamed or moved: its path is its id. None once the user
+ * has made a choice for the new one.
+ */
+export function formerPlaceOf(id: string, map: SkillEnabledMap): string | undefined {
+  const place = belowSkills(id)
+  if (!place || Object.hasOwn(map, id)) return undefined
+  return Object.keys(map).find((old) => map[old] && belowSkills(old) === place && !existsSync(old))
+}
+
 export function setSkillEnabled(userData: string, id: string, isOn: boolean): SkillEnabledMap {
   if (!id.trim()) throw new Error('技能 id 必填')
   const enabled = { ...readEnabledMap(userData), [id.trim()]: isOn }
