@@ -82,6 +82,16 @@ export async function appendProjectMemoryToFile(files: WorkspaceFiles, incoming:
   return added
 }
 
+/** Whatever a person has changed since is theirs, and stays. */
+export async function removeFromProjectMemoryFile(files: WorkspaceFiles, entries: readonly string[]) {
+  const before = await files.readWhole(PROJECT_MEMORY_REL_PATH)
+  const removed = new Set(entries.map(asEntry).filter(Boolean))
+  const text = linesOf(before)
+    .filter((line) => !removed.has(entryOf(line)))
+    .join('')
+  if (text !== before) await files.write(PROJECT_MEMORY_REL_PATH, text)
+}
+
 const BLOCK_DEFAULT_CHARS = 2400
 const BLOCK_MIN_CHARS = 400 // room for the longest entry
 

@@ -46,6 +46,10 @@ export const KNOWLEDGE_CHANNELS = {
   ),
   agentKnowledgeSettingsSet: request<KnowledgePatch, KnowledgeSettings>()('agent:knowledge-settings-set', DESKTOP_ONLY),
   agentKnowledgePlanOutcome: request<PlanOutcomeReport, HandOff>()('agent:knowledge-plan-outcome', DESKTOP_ONLY),
+  agentKnowledgeForgetLearned: request<{ sessionId: string; messageIds: number[] }, void>()(
+    'agent:knowledge-forget-learned',
+    DESKTOP_ONLY,
+  ),
   onKnowledgeStatus: push<KnowledgeSettings>()('agent:knowledge-maintenance-status', DESKTOP_ONLY),
   onKnowledgeDone: push<KnowledgeRunResult & { sessionId?: string }>()(
     'agent:knowledge-maintenance-done',

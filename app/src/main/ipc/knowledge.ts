@@ -45,6 +45,8 @@ export function createKnowledgeHandlers(services: MainServices) {
     'agent:knowledge-settings-set': (_page, patch) => knowledge.updateSettings(patch),
     'agent:knowledge-plan-outcome': (_page, { sessionId, outcome, appliedPaths }) =>
       knowledge.resolveKnowledgePlanOutcome(sessionId, outcome, appliedPaths),
+    'agent:knowledge-forget-learned': (_page, { sessionId, messageIds }) =>
+      knowledge.forgetLearned(sessionId, messageIds),
 
     'shared-memory:status': () => sharedMemory.status(),
     'shared-memory:save': (_page, patch) => sharedMemory.save(patch),

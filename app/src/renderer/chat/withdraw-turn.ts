@@ -10,6 +10,7 @@ import type { GatewayResult } from '../../gateway/methods.ts'
 import { isMcpServerToolName } from '../../services/mcp/tool-name.ts'
 import { putBackComposerContent } from '../composer/composer-text.ts'
 import { pauseComposerQueue } from '../composer/queue/send-queue.ts'
+import { bridge } from '../core/bridge.ts'
 import { gatewayCall, gwState } from '../core/gateway.ts'
 import { takeBackPlans } from '../panes/changes/plan/review-actions.ts'
 import { invalidateWorkspaceArtifacts } from '../panes/files/lifecycle.ts'
@@ -90,6 +91,8 @@ export async function withdrawUserTurn(msgIndex: number) {
     const undoTurnIds = undoTurnIdsOf(removed, pausedTurn)
     const hasWorked = undoTurnIds.length > 0 || removed.some(hasTrace)
     if (hasWorked) await offerToEndJobs(sessionId, removed, question.created_at)
+    // First: where the turn itself has written into that file, it would no longer be as the turn left it.
+    await bridge.agentKnowledgeForgetLearned?.({ sessionId, messageIds: storedIdsOf(removed) }).catch(console.warn)
     // The messages tell of the files: they go only once the files are back, and the button with them.
     const obstacle = hasWorked ? await restoreFiles(sessionId, undoTurnIds) : ''
     if (obstacle) {
@@ -172,9 +175,11 @@ function removeFromView(sessionId: string, removed: readonly ViewMessage[]) {
   void renderChatFromMessagesYielding().then(stopReadingOfRemovedReply)
 }
 
-/** What was never stored has no id, and nothing of the ledger goes in its place. */
+/** What was never stored has none, and nothing of the ledger goes in its place. */
+const storedIdsOf = (removed: readonly ViewMessage[]) => removed.flatMap(({ localMsgId, id }) => localMsgId || id || [])
+
 async function deleteFromLedger(sessionId: string, removed: readonly ViewMessage[]) {
-  const messageId = removed.flatMap(({ localMsgId, id }) => localMsgId || id || [])
+  const messageId = storedIdsOf(removed)
   if (!gwState.authed || !messageId.length) return
   try {
     const { deleted } = await gatewayCall('memory.messages_delete_turn', { sessionId, messageId })

@@ -196,6 +196,29 @@ test('what is taken back goes from the text that it was merged into, and the oth
   expect(await left()).toEqual(['the user likes green tea', editor])
 })
 
+test('what a question has taught about the project goes with it, and nothing else does', async () => {
+  const memories = ['the lease of Huber has ended', 'the rent is 900', 'the roof leaks'].map((content) => ({
+    content,
+    scope: 'project',
+  }))
+  const { gateway, maintainer, finish, runAfter, file, sessionId } = await startUpkeep([
+    json({ memories }),
+    json({ memories: [{ content: 'the caretaker is Ann', scope: 'project' }] }),
+  ])
+  mkdirSync(file(''))
+  writeFileSync(file('memory.md'), '- the roof leaks\n')
+  const questions: number[] = []
+  for (const content of ['end his lease', 'who takes care?']) {
+    questions.push((await gateway.invokeRpc('memory.message_append', { sessionId, role: 'user', content })).localMsgId)
+    finish({})
+    await runAfter(60_000)
+  }
+  const entries = readFileSync(file('memory.md'), 'utf8')
+  writeFileSync(file('memory.md'), entries.replace('900', '950'))
+  await maintainer.forgetLearned(sessionId, [questions[0]!])
+  expect(readFileSync(file('memory.md'), 'utf8')).toBe('- the caretaker is Ann\n- the rent is 950\n- the roof leaks\n')
+})
+
 test('what only an old conversation still says is not noted as the newest', async () => {
   const { gateway, finish, runAfter, asked, sessionId } = await startUpkeep(() => json({}))
   const say = (content: string) => gateway.invokeRpc('memory.message_append', { sessionId, role: 'user', content })

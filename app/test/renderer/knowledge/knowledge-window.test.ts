@@ -9,7 +9,7 @@ import { tempDir } from '../../fixtures/files/temp-dir.ts'
 import { postgresAvailable, startPostgres } from '../../fixtures/servers/postgres.ts'
 import { until } from '../../fixtures/waiting.ts'
 import { startInFolder } from '../panes/files/files-steps.ts'
-import { answered, send, textOfRequest } from '../sessions/session-steps.ts'
+import { answered, questions, send, textOfRequest } from '../sessions/session-steps.ts'
 import { openSettings, runHeadless } from '../settings/settings-steps.ts'
 
 /** The upkeep begins a quarter of a minute after a turn. */
@@ -88,6 +88,13 @@ test('a new map is filled, a turn is learned from, the user accepts the diff, an
   ])
     expect(lastTurnOf(app)).toContain(known)
   expect(readFileSync(mapFile, 'utf8')).not.toContain('lick')
+
+  for (const left of [['project q1', 'Look around'], ['project q1']]) {
+    await page.locator('.msg-turn').last().hover()
+    await page.locator('[data-action=withdraw]').last().click()
+    await until(() => questions(page)).toEqual(left)
+  }
+  expect(readFileSync(join(project, '.zolvar/memory.md'), 'utf8')).not.toContain('cents')
 })
 
 test.skipIf(!postgresAvailable)('what the window has learned, another program recalls from the database', async () => {

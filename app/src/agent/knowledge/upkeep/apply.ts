@@ -5,11 +5,16 @@ import { isShareableKind } from '../../../foundation/messages/memory-kind.ts'
 import { projectWorkspacePath } from '../../../foundation/workspace/target.ts'
 import { AGENTS_MD_PATH } from '../map/agents-md.ts'
 import { executeAgentsMdProposeMain } from '../map/propose-tool.ts'
-import { appendProjectMemoryToFile, PROJECT_MEMORY_REL_PATH, parseProjectMemoryEntries } from '../project-memory.ts'
+import {
+  appendProjectMemoryToFile,
+  PROJECT_MEMORY_REL_PATH,
+  parseProjectMemoryEntries,
+  removeFromProjectMemoryFile,
+} from '../project-memory.ts'
 import type { KnowledgeAnswer, KnowledgeMemoryItem } from './answer.ts'
 import type { KnowledgeContext } from './context.ts'
 import { isAgentsMdEnabled, projectFilesOf } from './corpus.ts'
-import { hasWritten, noteWritten } from './written-entries.ts'
+import { hasWritten, noteLearned, noteWritten, takeLearned } from './written-entries.ts'
 
 const MAX_AGENTS_UPDATES = 6
 const SEED_MIN_ROWS = 40
@@ -19,7 +24,7 @@ type Fate = 'saved' | 'merged' | 'skipped'
 
 export interface MemoryOrigin {
   source: string
-  metadata?: object
+  metadata?: { questionId?: number; [field: string]: unknown }
 }
 
 const warnOf = (ctx: KnowledgeContext, what: string) => (error: unknown) =>
@@ -37,18 +42,36 @@ export async function applyMemoryItems(ctx: KnowledgeContext, items: KnowledgeMe
     ctx.workspacePath ? item.scope : 'global',
   )
   const fates: (Fate | undefined)[] = []
-  for (const item of project) fates.push(await writeProjectMemory(ctx, item).catch(warnOf(ctx, 'memory add')))
+  for (const item of project) fates.push(await writeProjectMemory(ctx, item, origin).catch(warnOf(ctx, 'memory add')))
   fates.push(...((await writeGlobalMemories(ctx, global, origin).catch(warnOf(ctx, 'memory add'))) ?? []))
   const count = (wanted: Fate) => fates.filter((fate) => fate === wanted).length
   return { memorySaved: count('saved'), memoryMerged: count('merged'), memorySkipped: count('skipped') }
 }
 
-async function writeProjectMemory(ctx: KnowledgeContext, { kind, content }: KnowledgeMemoryItem): Promise<Fate> {
+async function writeProjectMemory(
+  ctx: KnowledgeContext,
+  { kind, content }: KnowledgeMemoryItem,
+  { metadata }: MemoryOrigin,
+): Promise<Fate> {
   if (!isShareableKind(kind) || (await isProjectReadOnly(ctx))) return 'skipped'
   const files = projectFilesOf(ctx)
   const added = await appendProjectMemoryToFile(files, [content])
   noteWritten(ctx, 'memory', [content], parseProjectMemoryEntries(await files.readStart(PROJECT_MEMORY_REL_PATH)))
+  const { userData, sessionId, workspacePath } = ctx
+  const questionId = metadata?.questionId
+  if (added && questionId !== undefined) noteLearned(userData, { sessionId, questionId, workspacePath, content })
   return added ? 'saved' : 'merged'
+}
+
+/** For messages that were taken back. The ledger forgets by itself what the user's own store has of them. */
+export async function forgetLearnedInProjects(ctx: KnowledgeContext, messageIds: readonly number[]) {
+  const learned = Map.groupBy(takeLearned(ctx.userData, ctx.sessionId, messageIds), (entry) => entry.workspacePath)
+  for (const [workspacePath, entries] of learned) {
+    const contents = entries.map(({ content }) => content)
+    await removeFromProjectMemoryFile(projectFilesOf({ ...ctx, workspacePath }), contents).catch(
+      warnOf(ctx, 'memory removal'),
+    )
+  }
 }
 
 /** In one batch: each call costs a request to the embedding service, behind which a turn's recall would wait. */

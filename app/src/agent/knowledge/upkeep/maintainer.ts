@@ -5,6 +5,7 @@ import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { getAgentLimits } from '../../../foundation/settings/agent-limits.ts'
 import { strangerIn } from '../../turn/session-turns.ts'
 import { watchForgotten } from '../forgotten.ts'
+import { forgetLearnedInProjects } from './apply.ts'
 import type { KnowledgeContext } from './context.ts'
 import { isUsersOwn } from './own-words.ts'
 import {
@@ -221,6 +222,8 @@ export function createKnowledgeMaintainer(deps: KnowledgeMaintainerDeps) {
 
   return {
     afterAgentRun,
+    forgetLearned: (sessionId: string, messageIds: readonly number[]) =>
+      forgetLearnedInProjects(contextOf('', sessionId), messageIds),
     resolveKnowledgePlanOutcome,
     startSchedule,
     stopSchedule,

@@ -9,6 +9,7 @@ import { withoutFacts } from '../forgotten.ts'
 import type { KnowledgeContext } from './context.ts'
 
 const KEPT_PER_PROJECT = 300
+const KEPT_LEARNED = 500
 
 type Book = 'memory' | 'map'
 type Project = Pick<KnowledgeContext, 'userData' | 'workspacePath'>
@@ -44,4 +45,31 @@ export function withoutTakenOut<Item extends { content?: unknown }>(
     items,
     takenOut.map(({ content }) => content),
   )
+}
+
+// ---- What a single question has taught -----------------------------------------------------------------------------
+
+interface LearnedEntry {
+  sessionId: string
+  questionId: number
+  workspacePath: string
+  content: string
+}
+
+const learnedPath = (userData: string) => join(userData, 'project-memory-learned.json')
+const readLearned = (userData: string) => listOf(readJsonFile(learnedPath(userData))) as LearnedEntry[]
+const writeLearned = (userData: string, entries: readonly LearnedEntry[]) =>
+  atomicWriteFileSync(learnedPath(userData), JSON.stringify(entries.slice(-KEPT_LEARNED), null, 2))
+
+export const noteLearned = (userData: string, entry: LearnedEntry) =>
+  writeLearned(userData, [...readLearned(userData), entry])
+
+/** The entries that the project memories owe to these messages, which are noted no longer. */
+export function takeLearned(userData: string, sessionId: string, messageIds: readonly number[]): LearnedEntry[] {
+  const isTaken = (entry: LearnedEntry) => entry.sessionId === sessionId && messageIds.includes(entry.questionId)
+  const { taken = [], left = [] } = Object.groupBy(readLearned(userData), (entry) =>
+    isTaken(entry) ? 'taken' : 'left',
+  )
+  if (taken.length) writeLearned(userData, left)
+  return taken
 }
