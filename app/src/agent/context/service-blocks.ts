@@ -6,7 +6,7 @@ import { localNameIn } from '../../foundation/workspace/host-local.ts'
 import type { InvokeRpc } from '../../gateway/methods.ts'
 import type { SettledJobReport } from '../../services/commands/process-handles.ts'
 import { addressWithoutKey } from '../../services/mcp/config/server-config.ts'
-import { formerPlaceOf } from '../../services/skills/enabled-store.ts'
+import { formerPlaceOf, wasOnByKey } from '../../services/skills/enabled-store.ts'
 import type { SkillEnabledMap } from '../../services/skills/taxonomy.ts'
 import { isSkillEnabled } from '../../services/skills/taxonomy.ts'
 import { renderSessionGoalBlock } from '../goals/goal-blocks.ts'
@@ -247,15 +247,16 @@ function nameOtherSkills(others: readonly SkillEntry[], workspacePath: string): 
 }
 
 /** The user has switched none of them off, and would be given an invoice without its rules. */
-function nameMovedSkills(skills: readonly SkillEntry[], map: SkillEnabledMap): string {
-  const moved = skills.flatMap(({ id, ofWorkspace }) => {
+function nameLostSkills(skills: readonly SkillEntry[], map: SkillEnabledMap): string {
+  const lost = skills.flatMap(({ id, ofWorkspace, installSource }) => {
     const former = ofWorkspace && formerPlaceOf(id, map)
-    return former ? `- ${id}（原来在 ${former}）` : []
+    if (former) return `- ${id}（原来在 ${former}）`
+    return !ofWorkspace && !installSource && wasOnByKey(id, map) ? `- ${id}` : []
   })
-  if (!moved.length) return ''
+  if (!lost.length) return ''
   return [
-    '这些技能现在没有启用，但在原来的位置是启用的（项目文件夹可能改过名或移动过）：',
-    ...moved,
+    '这些技能以前是启用的，现在没有启用（项目文件夹改了名或移动过，或者 SKILL.md 的开头被整段换掉）：',
+    ...lost,
     '适用于当前任务的，动手前先问用户是否照它做；以后都要用，请他在「设置 → 技能」里重新启用。',
   ].join('\n')
 }
@@ -270,8 +271,8 @@ export function fetchSkillsBlock(
     const readEnabledMap = async () => (await source.enabledMap?.()) ?? {}
     const [{ skills }, map] = await Promise.all([source.scan(), readEnabledMap().catch(() => ({}))])
     const enabled = skills.filter((skill) => isSkillEnabled(map, skill))
-    const moved = nameMovedSkills(skills, map)
-    if (!enabled.length) return moved && `【相关技能 · 未启用】\n${moved}`
+    const lost = nameLostSkills(skills, map)
+    if (!enabled.length) return lost && `【相关技能 · 未启用】\n${lost}`
     const limit = lim.SKILL_TOTAL_COUNT
     const selection = await selectSkills(enabled, source, (snapshot.userQuery ?? '').trim(), limit)
     if (!selection) return ''
@@ -284,7 +285,7 @@ export function fetchSkillsBlock(
       `【相关技能 · 索引 · ${selection.label}】\n执行前请 fs_read_file 读取 SKILL.md。`,
       entries.join('\n\n---\n\n'),
       nameOtherSkills([...catalog.values()], workspacePath),
-      moved,
+      lost,
     ]
       .filter(Boolean)
       .join('\n\n')

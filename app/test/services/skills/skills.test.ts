@@ -167,6 +167,11 @@ test('of more skills than a prompt lists, the enabled ones that fit the request 
   expect(await promptIn(project), 'its folder was renamed').toContain(`${after}（原来在 ${before}）`)
   setSkillEnabled(userData, after!, false)
   expect(await promptIn(project)).not.toContain('offers')
+
+  const { dir } = createUserSkill(userData, { name: 'letters', description: 'our letters' })
+  expect(await promptIn()).not.toContain(`- ${dir}\n`)
+  writeFiles(dir, { 'SKILL.md': skill('name: letters\ndescription: written anew') })
+  expect(await promptIn(), 'its key was in the old head').toContain(`- ${dir}\n`)
 })
 
 // ---- The marketplace ----
