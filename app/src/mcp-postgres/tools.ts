@@ -14,9 +14,11 @@ interface Tool {
 
 const SCHEMA = { type: 'string', description: '模式名；省略 = 全部（系统模式除外）' }
 const TABLE = { type: 'string', description: '表名或视图名，按库里的大小写' }
+/** Most databases are in UTC: in Shanghai, what was sold "today" would lack the orders of the night. */
 const SQL = {
   type: 'string',
-  description: '一条 SELECT（或 WITH … SELECT、VALUES、TABLE）',
+  description:
+    '一条 SELECT（或 WITH … SELECT、VALUES、TABLE）。current_date 和日期文本按库的时区算，多为 UTC：用户说的「今天」「昨天」要换算成他的时区',
 }
 
 /** The relations that the arguments name. `$1` and `$2` are texts, empty where an argument is left out. */

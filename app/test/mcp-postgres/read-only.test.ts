@@ -1,5 +1,6 @@
 // The built-in server from its pack, through our client, as a superuser of a real database.
 import { expect, test } from 'vitest'
+import { mcpAgentTool } from '../../src/services/mcp/schema-slim.ts'
 import { type Postgres, postgresAvailable, startPostgres } from '../fixtures/servers/postgres.ts'
 import { startMcp } from '../services/mcp/mcp-steps.ts'
 
@@ -92,6 +93,10 @@ test.runIf(postgresAvailable)('a database is read, and nothing in it or around i
   const limits = `SELECT current_setting('transaction_read_only'), current_setting('statement_timeout'), random() < 2`
   expect(await call('query', { sql: limits })).toEqual(rows('["on","30s",true]'))
   expect(await call('query', { sql: 'SELECT generate_series(1, 9000)' })).toEqual(rows('[500]\n]}\n（只给出前 500 行'))
+
+  const { tools } = await mcp.runtime.listAgentTools()
+  const query = mcpAgentTool(tools.find(({ toolName }) => toolName === 'query')!)!.function.parameters
+  expect(query.properties!.sql!.description, 'whose "today" is meant').toMatch(/UTC.*他的时区$/)
 
   const state = `SELECT (SELECT json_agg(v) FROM victim v), count(*), (SELECT is_called FROM child_n_seq),
     (SELECT count(*) FROM pg_largeobject_metadata) AS objects, pg_conf_load_time() FROM pg_class`
