@@ -14,6 +14,7 @@ import {
   loadRecentTurnMessages,
 } from '../context/session-transcript.ts'
 import { playTurn, type TurnContext } from '../turn/play-turn.ts'
+import { closingOf } from '../turn/turn-delivery.ts'
 import { CORE_BUILD_COMMAND, resolveTurnModel } from '../turn/turn-model.ts'
 import { buildPlanSystemMessage, saysUndone } from './plan-prompt.ts'
 import { type PlanRecord, type PlanRunResult, planTimeText } from './plan-record.ts'
@@ -115,7 +116,9 @@ export async function runPlanAgentLoop(ctx: PlanRunContext, plan: PlanRecord): P
   const { reply: content, trace, stopReason, isShort } = played
   const isTimed = plan.trigger === 'schedule'
   const isGoal = plan.trigger === 'goal' // its own tools tell how it has ended
-  const isUndone = isGoal ? lacksConsent && !facts.mutatingToolCalls : lacksConsent || saysUndone(content)
+  const isUndone = isGoal
+    ? lacksConsent && !facts.mutatingToolCalls
+    : lacksConsent || saysUndone(closingOf(content, trace)) // the report that was not sent may stand before it
   appendPlanLog(userData, plan, content)
   return {
     result: {

@@ -102,10 +102,15 @@ export function withAnswerInPassing(reply: string, trace: Trace, isCutOff = fals
   return isAnswer ? [...parts.filter((part) => !text.includes(part)), text].join('\n\n') : reply
 }
 
-/** The same for a turn that went on after a pause: `reply` may begin with the parts that were written since. */
-export function withPartsBeforePause(reply: string, trace: Trace): string {
+/** The model's last words, without the parts that were set before them. */
+export function closingOf(reply: string, trace: Trace): string {
   const withoutPart = (rest: string, part: string) => (rest.startsWith(part) ? rest.slice(part.length).trim() : rest)
-  const closing = textsBeside(trace).map(closeFence).reduce(withoutPart, reply.trim())
+  return textsBeside(trace).map(closeFence).reduce(withoutPart, reply.trim())
+}
+
+/** As `withAnswerInPassing`, for a turn that went on after a pause: `reply` may begin with the parts written since. */
+export function withPartsBeforePause(reply: string, trace: Trace): string {
+  const closing = closingOf(reply, trace)
   const whole = withAnswerInPassing(closing, trace)
   return whole === closing ? reply : whole
 }

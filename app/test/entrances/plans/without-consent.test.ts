@@ -21,7 +21,8 @@ test('its work is not called done, and an idle plan is run again only when it ha
     ...[backup, { text: 'No backup' }],
     ...[run('touch cleaned'), backup, { text: 'Cleaned, no backup' }],
     { text: '✗ Nobody has it: no backup' },
-    ...[{ toolCalls: [{ name: 'mcp_mail__about', args: {} }] }, { text: '✗ Ann has it, Bert does not: no backup' }],
+    { text: 'The list for Ann and Bert. '.repeat(20), toolCalls: [{ name: 'mcp_mail__about', args: {} }] },
+    { text: '✗ Ann has it, Bert does not: no backup' },
   ])
   const model = { id: 'm', name: 'm', model: 'm', baseUrl: service.baseUrl, apiKey: 'k' }
   writeFileSync(join(userData, 'model-settings.json'), JSON.stringify({ customModels: [model] }))
