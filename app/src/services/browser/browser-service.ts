@@ -52,9 +52,14 @@ export function createBrowserService({ log, createView, ...confirmations }: Brow
     mayLoadFile: (sessionId, fileUrl) => fileRules.get(journals.keyOf(sessionId))?.(fileUrl) ?? false,
   }
   const view = createView(engineDeps)
-  const automation = createPlaywrightRunner({ ...engineDeps, cookieStore: view.cookieStore })
+  const automation = createPlaywrightRunner({ ...engineDeps, cookieStore: view.cookieStore, showsMereCopy })
   const dispatch = createDispatch({ view, automation, sessions, journals, log })
   const { engines, targetFor, prepare, plain, inspect, interaction, capture, history } = dispatch
+
+  function showsMereCopy(sessionId: string | null) {
+    const shownAt = sessions.getMeta(journals.keyOf(sessionId))?.copyShownAt
+    return shownAt !== undefined && (sessions.isBackgroundSession(sessionId) || !view.isUsedSince(shownAt))
+  }
 
   /** From now on only the refs of this snapshot count in its session. */
   function stampSnapshotIdentity(result: BrowserResult): BrowserResult {
@@ -184,6 +189,7 @@ export function createBrowserService({ log, createView, ...confirmations }: Brow
   /** The view turns to another session, and shows the page that this one had. */
   function setActiveViewSessionId(sessionId: unknown) {
     const previous = sessions.getActiveViewSessionId()
+    if (previous && !showsMereCopy(previous)) sessions.updateMeta(previous, { copyShownAt: undefined })
     sessions.setActiveViewSessionId(sessionId)
     const next = sessions.getActiveViewSessionId()
     if (previous && previous !== next && previous !== arriving?.sessionId) {
@@ -202,6 +208,7 @@ export function createBrowserService({ log, createView, ...confirmations }: Brow
   async function showAgain(url: string, sessionId: string) {
     const arrival = { sessionId }
     arriving = arrival
+    if (dispatch.ownerEngine(sessionId) === ENGINE_PLAYWRIGHT) dispatch.beginCopy(sessionId)
     await view.navigate(url, { waitUntil: 'domcontentloaded' }).catch(() => {}) // the pane tells
     if (arriving === arrival) arriving = null
   }

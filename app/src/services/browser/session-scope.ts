@@ -21,6 +21,8 @@ interface SessionRecord {
   navigation?: { url: string; at: number; seq: number }
   /** The agent has acted on the page since it was loaded; lost once the program has loaded it again by itself. */
   work?: 'done' | 'lost'
+  /** Then the view began to show the page on which the automation engine works, for the user to see. */
+  copyShownAt?: number
   /** Orders snapshots and navigations, which may fall in the same millisecond. */
   seq: number
 }
@@ -77,7 +79,7 @@ export function createBrowserSessionScope() {
       const record = records.get(key)
       if (record?.work) record.work = 'lost'
     },
-    updateMeta(key: string, patch: Pick<SessionRecord, 'url' | 'title' | 'engine' | 'work'>) {
+    updateMeta(key: string, patch: Pick<SessionRecord, 'url' | 'title' | 'engine' | 'work' | 'copyShownAt'>) {
       Object.assign(recordOf(key), patch)
     },
     getMeta: (key: string): Readonly<SessionRecord> | undefined => records.get(key),

@@ -85,6 +85,39 @@ test('a login made in the automation engine outlasts the copy of older cookies, 
   expect(await browser.snapshot(call)).toMatchObject({ textPreview: 'who=ann' })
 })
 
+test('a login made off screen stays when the user turns to its session, until he signs in there himself', async () => {
+  const who = { name: 'who', value: 'ann', domain: '127.0.0.1', path: '/', httpOnly: false, secure: false }
+  const partition: (typeof who)[] = []
+  let isUsed = false
+  const { browser, site } = await startBesideBrokenView(
+    {
+      activateSession: () => ({ ok: true, swapped: true, partition: '' }),
+      isUsedSince: () => isUsed,
+      async navigate() {
+        partition.splice(0, 1, { ...who, value: 'newcomer' }) // to whom the site gives a session of his own
+        isUsed = false
+        return { ok: true }
+      },
+    },
+    { list: async () => [...partition], set: async () => {}, remove: async () => {} },
+  )
+  const call = { sessionId: 'other' }
+  async function visitor() {
+    await browser.navigate(`${site.origin}/header?name=cookie`, call)
+    return (await browser.snapshot(call)).textPreview
+  }
+  await browser.navigate(`${site.origin}/login?who=ann`, call)
+  browser.setActiveViewSessionId('other')
+  for (const _ of [1, 2]) expect(await visitor()).toBe('who=ann')
+  browser.setActiveViewSessionId('shown')
+  expect(await visitor()).toBe('who=ann')
+
+  browser.setActiveViewSessionId('other')
+  isUsed = true
+  partition[0] = { ...who, value: 'eve' }
+  await waitFor(async () => expect(await visitor()).toBe('who=eve'))
+})
+
 test('idle sessions are closed until their next call, but neither the one on screen nor one that waits or loads a file', async () => {
   vi.stubEnv('ZOLVAR_PW_IDLE_MS', '200')
   const { browser, site } = await startBesideBrokenView()

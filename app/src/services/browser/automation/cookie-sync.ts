@@ -15,6 +15,8 @@ export interface CookieCopy {
 export interface CookieSyncDeps {
   log(line: string): void
   cookieStore(sessionId: string | null): CookieStore
+  /** The view only shows the session's page, and nobody has signed in there. */
+  showsMereCopy(sessionId: string | null): boolean
 }
 
 export const cookieStoreOf = (context: BrowserContext): CookieStore => ({
@@ -36,18 +38,22 @@ async function addCookies(context: BrowserContext, rows: CookieRow[]): Promise<C
 
 const identityOf = ({ name, domain, path }: CookieRow) => JSON.stringify([name, domain, path])
 
-export function createCookieSync({ log, cookieStore }: CookieSyncDeps) {
+export function createCookieSync({ log, cookieStore, showsMereCopy }: CookieSyncDeps) {
   const copies = new WeakMap<Session, { url: string; at: number; values: Map<string, string> }>()
 
   /**
    * Those that go to the address, or all. A value is copied once: the site may have replaced it in the context since,
-   * as it does at a login. `full` follows a change that the agent made, and copies everything.
+   * as it does at a login. `full` follows a change that the agent made, and copies everything. To the site, a mere copy
+   * of the page is another visitor: what it gives that one must not take the agent's login and basket away.
    */
   return async function copyCookies(session: Session, { url = '', full = false }): Promise<CookieCopy> {
     const last = copies.getOrInsertComputed(session, () => ({ url: '', at: 0, values: new Map() }))
+    const keepsOwn = !full && showsMereCopy(session.sessionId)
     if (!full && url && url === last.url && Date.now() - last.at < THROTTLE_MS) return { synced: 0, cached: true }
     const rows = await exportCookies(cookieStore(session.sessionId), full ? '' : url)
-    const due = rows.filter((row) => full || last.values.get(identityOf(row)) !== row.value)
+    const own = new Set(keepsOwn ? (await exportCookies(cookieStoreOf(session.context))).map(identityOf) : [])
+    const isDue = (row: CookieRow) => last.values.get(identityOf(row)) !== row.value && !own.has(identityOf(row))
+    const due = rows.filter((row) => full || isDue(row))
     const taken = due.length ? await addCookies(session.context, due) : []
     for (const row of taken) last.values.set(identityOf(row), row.value)
     Object.assign(last, { url, at: Date.now() })

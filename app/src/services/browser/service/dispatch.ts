@@ -133,7 +133,9 @@ export function createDispatch({ view, automation, sessions, journals, log }: Di
   }
 
   function setOwner({ sessionId }: BrowserTarget, engine: Engine, { url, title }: Partial<EngineResult>) {
-    sessions.updateMeta(journals.keyOf(sessionId), { engine, ...(url && { url }), ...(title && { title }) })
+    const key = journals.keyOf(sessionId)
+    sessions.updateMeta(key, { engine, ...(url && { url }), ...(title && { title }) })
+    if (engine === ENGINE_BROWSERVIEW) sessions.updateMeta(key, { copyShownAt: undefined })
   }
 
   function completeRefFailure(result: EngineResult, { engine, instanceId, sessionId }: BrowserTarget): EngineResult {
@@ -316,9 +318,17 @@ export function createDispatch({ view, automation, sessions, journals, log }: Di
     sessions.updateMeta(key, { work: undefined })
   }
 
+  /** Before the view loads it. A login that the user has made there until now is taken over first. */
+  function beginCopy(sessionId: string | null) {
+    const logFailure = (error: unknown) => log(`Browser session-sync: ${messageOf(error)}`)
+    automation.syncSessionFromView({ sessionId, url: '' }).catch(logFailure)
+    sessions.updateMeta(journals.keyOf(sessionId), { copyShownAt: performance.now() })
+  }
+
   /** The user sees the page on which the automation engine works for the foreground session. */
   function mirrorToView({ engine, sessionId }: BrowserTarget, { url }: EngineResult, { timeoutMs }: LoadArgs) {
     if (engine !== ENGINE_PLAYWRIGHT || sessions.isBackgroundSession(sessionId) || !url) return
+    beginCopy(sessionId)
     view.navigate(url, { waitUntil: 'domcontentloaded', timeoutMs }).catch(() => {}) // it is only a display
   }
 
@@ -367,6 +377,7 @@ export function createDispatch({ view, automation, sessions, journals, log }: Di
     targetFor,
     prepare,
     copyCookies,
+    beginCopy,
     run,
     runAsOwner,
     finish,

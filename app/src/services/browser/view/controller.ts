@@ -19,6 +19,8 @@ import { operateTabs } from './tabs-operation.ts'
 import { openViewPage, type PageState } from './view-page.ts'
 
 const INTERCEPT_WAIT_MS = 2000
+/** So long a site may send a visitor on by itself, as from a page that is for members only. */
+const OPENING_MS = 5000
 
 export interface ViewEngineDeps extends EngineDeps {
   shell: Pick<Shell, 'partition'>
@@ -156,6 +158,12 @@ export function createBrowserViewController({
     activateSession,
     setPanelState: panel.setPanelState,
     cookieStore: (sessionId: string | null): CookieStore => partitionOf(sessionId).cookies,
+    /** Whether the user may have signed in on the page that was opened then: he has typed, or it has moved on since. */
+    isUsedSince(openedAt: number): boolean {
+      const page = table.shownPage()
+      if (!page) return false
+      return page.view.display.lastTypedAt() > openedAt || page.progress.documentAt > openedAt + OPENING_MS
+    },
     removePartition: (sessionId: string) => partitionOf(sessionId).remove(),
     status: () => ({
       ok: true,

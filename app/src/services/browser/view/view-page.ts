@@ -42,11 +42,12 @@ export type ViewPage = Awaited<ReturnType<typeof openViewPage>>
 const normalizePageUrl = (url: string) => (isPlaceholderPageUrl(url) ? '' : url)
 
 /**
- * Counts the `loads` that calls have begun and the page's `documents`; `parsed` is that count when the last one was
- * parsed. `answersForm`: to load the document again would send a form again. `sendsForm`: the server has not answered yet.
+ * Counts the `loads` that calls have begun and the page's `documents`, of which the last came at `documentAt`; `parsed`
+ * is that count when it was parsed. `answersForm`: to load the document again would send a form again. `sendsForm`: the
+ * server has not answered yet.
  */
 function followLoading({ id, session }: View, state: PageState, update: (change: Partial<PageState>) => void) {
-  const progress = { loads: 0, documents: 0, parsed: 0, answersForm: false, sendsForm: false }
+  const progress = { loads: 0, documents: 0, documentAt: 0, parsed: 0, answersForm: false, sendsForm: false }
   /** The loads that send a form. One that the site leads on to another address no longer does. */
   const sending = new Set<string>()
   let failure = ''
@@ -69,6 +70,7 @@ function followLoading({ id, session }: View, state: PageState, update: (change:
   session.on('Page.frameNavigated', ({ frame: { id: frameId, loaderId, url, urlFragment = '', unreachableUrl } }) => {
     if (frameId !== id) return
     progress.documents++
+    progress.documentAt = performance.now()
     progress.answersForm = sending.has(loaderId)
     progress.sendsForm = false
     const loadError = unreachableUrl ? { errorCode: failure, errorDescription: failure, url: unreachableUrl } : null

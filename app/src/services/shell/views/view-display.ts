@@ -45,6 +45,7 @@ export function createViewDisplay({ session, contexts, window, gone }: ViewDispl
   let lastGestureAt = Number.NEGATIVE_INFINITY
   /** The last click, key or text, on the same clock. */
   let lastInputAt = Number.NEGATIVE_INFINITY
+  let lastTypedAt = Number.NEGATIVE_INFINITY
 
   const metricsNow = (): DeviceMetrics => emulated ?? { ...size, deviceScaleFactor: 0, mobile: false }
   const applyMetrics = () => session.send('Emulation.setDeviceMetricsOverride', metricsNow())
@@ -99,6 +100,7 @@ export function createViewDisplay({ session, contexts, window, gone }: ViewDispl
 
   function forward(input: ViewInput) {
     if (!('mouse' in input) || input.mouse.clickCount) lastInputAt = performance.now()
+    if (!('mouse' in input)) lastTypedAt = lastInputAt
     if ('text' in input) return session.tell('Input.insertText', input)
     if ('composing' in input) {
       const { length } = input.composing
@@ -185,6 +187,7 @@ export function createViewDisplay({ session, contexts, window, gone }: ViewDispl
     /** What the window shows of the present document, as JPEG in Base64. */
     lastPicture: () => lastPicture,
     lastInputAt: () => lastInputAt,
+    lastTypedAt: () => lastTypedAt,
     /** Settles when the page has been told the size of its place. */
     atRest: async () => resize?.done.promise,
     /** A size of its own, whatever its place; null ends that. */
