@@ -215,7 +215,7 @@ test('a planner run goes on from its checkpoint, also for a goal: at its limit, 
   expect(['规划', '执行器 A'].map((role) => roles.filter((asked) => asked === role).length)).toEqual([1, 2])
   const toldRules = app.model.requests.filter((request) => /迁移只由我来跑.*税率是 8.1%/.test(textOfRequest(request)))
   const told = toldRules.map(({ body }) => roleOf(body)).filter(Boolean)
-  expect(told).toEqual(roles.filter((role) => /规划|执行器/.test(role)))
+  expect(told).toEqual(roles.filter((role) => /规划|执行器|汇总/.test(role)))
 
   await reload(app.page)
   await showPane(app.page, 'changes')
