@@ -4,8 +4,9 @@
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { isGiven, messageOf } from '../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
+import { getStopOfCall } from '../../foundation/core-client/run-cancel.ts'
 import { createPlaywrightRunner } from './automation/playwright-runner.ts'
-import { type CallArgs, joinNotes, scriptTimeoutOf } from './call-args.ts'
+import { actionOf, type CallArgs, joinNotes, scriptTimeoutOf } from './call-args.ts'
 import { mintSnapshotId, normalizeSnapshotId } from './element-refs.ts'
 import type {
   PageOperationArgs as Args,
@@ -165,6 +166,15 @@ export function createBrowserService({ log, createView, ...confirmations }: Brow
     return { ...engineStates(viewSessionId), target, viewSessionId, backgroundSession, snapshot }
   }
 
+  /** The user may close the agent's tab as soon as he reads 'Booked' there, and the agent would book again. */
+  async function tabs(args: Args['tabs']) {
+    const shown = view.status().activeTabId
+    const result = await plain('tabs', args)
+    const isClosedByUser = !getStopOfCall() && actionOf(args) === 'close' && result.activeTabId !== shown
+    if (isClosedByUser) sessions.loseWork(journals.keyOf(result.target.sessionId))
+    return result
+  }
+
   /** The pages of one session: another's may hold a form half filled in, or a login that is nowhere else. */
   async function closeSession(args: CallArgs) {
     const { sessionId } = targetFor(args)
@@ -253,7 +263,7 @@ export function createBrowserService({ log, createView, ...confirmations }: Brow
     pressKey: (args: Args['pressKey']) => plain('pressKey', args),
     uploadFile: (args: Args['uploadFile']) => plain('uploadFile', args),
 
-    tabs: (args: Args['tabs']) => plain('tabs', args),
+    tabs,
     downloads: (args: DownloadsArgs) => ofSession(args, ({ downloads }) => downloads.operate(args)),
     dialog: (args: DialogArgs) => ofSession(args, ({ dialogs }) => dialogs.operate(args)),
     route,

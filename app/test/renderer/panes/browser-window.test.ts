@@ -212,8 +212,10 @@ test('address bar, history, tabs and viewport chip; each session has its own pag
   await until(pane.tabs).toEqual(['Home', 'Shadow', '127.0.0.1/dialogs'])
   await page.click('#browser-tabs .is-pending .artifacts-tab-name')
   await until(pane.tabs).toEqual(['Home', 'Shadow', 'Dialogs'])
+  await pane.call('press_key', { key: 'Shift' })
   await page.click('[aria-label="关闭 Dialogs"]')
   await until(pane.badge).toBe('Shadow')
+  expect((await pane.call('snapshot')).note).toContain('标签被用户关闭') // what the agent has done there may hold
   await page.getByRole('tab', { name: 'Home' }).click({ button: 'middle' })
   await until(pane.tabs).toEqual(['Shadow'])
 

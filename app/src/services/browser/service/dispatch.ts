@@ -47,7 +47,7 @@ const LOOKS: ReadonlySet<PageOperation> = new Set([
   'evaluateScript',
 ])
 const WORK_LOST =
-  '页面已重新加载（会话被切换，或换了引擎）：此前填写的内容和操作不在其中；已经提交的表单（如订单、付款）可能已经生效，重做之前先在网站上核实'
+  '页面已关闭或重新加载（标签被用户关闭、会话被切换，或换了引擎）：此前填写的内容和操作不在其中；已经提交的表单（如订单、付款）可能已经生效，重做之前先在网站上核实'
 /** A page may be busy with the very thing that a click has set off. */
 const OUTCOME_UNKNOWN =
   '页面在操作之后没有响应。操作可能已经执行（例如订单已经提交）：先核实结果，不要直接重做；页面可用 browser_navigate 重新打开'

@@ -168,6 +168,7 @@ export function createBrowserViewController({
     status: () => ({
       ok: true,
       ...viewState(),
+      activeTabId: table.activeTab()?.id ?? null,
       emulation: kit().emulation,
       cdp: { cdpAvailable: table.shownPage() !== undefined },
       timeline: journals.timeline(activePartitionSessionId).status(),
