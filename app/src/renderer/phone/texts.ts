@@ -43,8 +43,8 @@ export const PHONE_TEXTS = {
   stop: ['停止', 'Stop'],
   stopping: ['正在停止…', 'Stopping…'],
   stop_which: [
-    '有多个任务在执行，请先打开要停止的会话',
-    'Several tasks are running: open the conversation of the one to stop',
+    '任务在别的会话里执行，请先打开要停止的会话',
+    'What is running is in another conversation: open the one to stop first',
   ],
   running: ['执行中', 'Running'],
   task_complete: ['任务完成', 'Task completed'],

@@ -233,7 +233,7 @@ test('a phone that was away, or whose window was loaded anew, learns what became
   await open('An old one')
   await shows('.bubble', 'An old one')
   await page.tap('#stop')
-  await shows('#voice-toast', '有多个任务在执行')
+  await shows('#voice-toast', '请先打开要停止的会话')
   quick.resolve(null)
   await shows('#voice-toast', /(测试会话|A quick one)\s+任务完成/)
   await shows('#send')
@@ -301,6 +301,19 @@ test('a phone stops what it shows: a task that goes on at the desk, and not the 
   await answered(app.page, 'The next one')
   await app.model.requests[ROUNDS + 1]!.hungUp
 
+  // What somebody at the desk has begun in another conversation goes on, though the phone offers nothing but to stop it.
+  await shows('#send')
+  await page.fill('#input', 'Delete it')
+  await newChat(app.page)
+  await send(app.page, 'Tell a story')
+  await shows('#stop')
+  await page.tap('#stop')
+  await shows('#voice-toast', '请先打开要停止的会话')
+  await app.page.locator('.msg.assistant.loading', { hasText: `Never ends ${ROUNDS + 3}` }).waitFor()
+  await app.page.click('#composer-send-btn')
+  await answered(app.page, `Never ends ${ROUNDS + 3}`)
+  await view(app.page, sessionId)
+
   // It sends before it hears that another one has begun. What the user takes back then is his own message.
   await shows('#send')
   const [busy, begun] = [Promise.withResolvers(), Promise.withResolvers()]
@@ -309,7 +322,6 @@ test('a phone stops what it shows: a task that goes on at the desk, and not the 
     await begun.promise
     await route.fulfill()
   })
-  await page.fill('#input', 'Delete it')
   const sent = page.evaluate(`{
     const wait = new XMLHttpRequest()
     wait.open('GET', '/begun', false)
@@ -319,15 +331,15 @@ test('a phone stops what it shows: a task that goes on at the desk, and not the 
   await busy.promise
   const first = { ...submission, params: { text: 'Once more for ever', sessionId } }
   other.socket.send(JSON.stringify(first))
-  await until(() => other.heard.join()).toContain(`Never ends ${ROUNDS + 3}`)
+  await until(() => other.heard.join()).toContain(`Never ends ${ROUNDS + 4}`)
   begun.resolve(null)
   await sent
   await shows('.msg.user', 'Delete it')
-  await shows('.msg-answer-pending', `Never ends ${ROUNDS + 3}`)
+  await shows('.msg-answer-pending', `Never ends ${ROUNDS + 4}`)
   await page.tap('#stop')
   await until(() => page.inputValue('#input')).toBe('Delete it')
   await shows('#stop:enabled')
-  expect(await page.innerText('.msg-answer-pending')).toBe(`Never ends ${ROUNDS + 3}`)
+  expect(await page.innerText('.msg-answer-pending')).toBe(`Never ends ${ROUNDS + 4}`)
   other.socket.close()
 })
 

@@ -43,14 +43,16 @@ export const noteHeard = (at: number) => {
 
 /**
  * Of the session in view first the message of this page that still waits there: whoever takes that back does not mean the
- * turn before it. Elsewhere the only one. Null when only the user knows which of several he means.
+ * turn before it. Elsewhere the only one, unless it was begun at the desk: whoever wants to write here does not mean that.
+ * Null when the user has to open the session first.
  */
 export function taskToStop(shownSessionId: string) {
   const waiting = waitingText()
   if (waiting?.sessionId === shownSessionId) return { sessionId: shownSessionId, requestId: waiting.requestId, heardAt }
-  if (tasks.size > 1 && !tasks.has(shownSessionId)) return null
   const sessionId = tasks.has(shownSessionId) ? shownSessionId : ([...tasks.keys()][0] ?? '')
-  return { sessionId, requestId: tasks.get(sessionId), heardAt }
+  const requestId = tasks.get(sessionId)
+  if (sessionId !== shownSessionId && (tasks.size > 1 || requestId === '')) return null
+  return { sessionId, requestId, heardAt }
 }
 
 export function renderRunState() {
