@@ -8,7 +8,8 @@ import type { EnvelopeInput } from './wire.ts'
 
 /** What the peer is told when this machine ended before its turn did. */
 const CUT_OFF_REPLY = '（对方的程序在回答途中退出了，没有完整的回答；需要的话请再问一次。）'
-const KEEP_MS = DAY_MS
+/** Who asked on Friday, and closed the laptop, comes back on Monday. */
+const KEEP_MS = 7 * DAY_MS
 
 export type OwedReplies = ReturnType<typeof createOwedReplies>
 

@@ -4,6 +4,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import { beginPageTurn, claimSessionTurn, endPageTurn } from '../../../src/agent/turn/session-turns.ts'
 import { createPeerActions } from '../../../src/entrances/peer/actions.ts'
+import { DAY_MS } from '../../../src/foundation/base/durations.ts'
 import { createPeerClient } from '../../../src/services/peer/client.ts'
 import { createPeerServer } from '../../../src/services/peer/server.ts'
 import { createPeerStore } from '../../../src/services/peer/store.ts'
@@ -207,8 +208,12 @@ test('an answer waits for who asked, and a turn that the end of its program cut 
   await ann.setEnabled(false)
   bob.service.completeTask({ ...task, summary: 'at last' })
   await until(() => bob.seen('reply-sent')).toMatchObject([{ ok: false, again: true }])
+  const { now } = Date
+  const clock = vi.spyOn(Date, 'now').mockImplementation(() => now() + 3 * DAY_MS) // a long weekend, with more tries in vain
+  await new Promise((resolve) => setTimeout(resolve, 3 * bob.limits.peerDiscoveryIntervalMs))
   await ann.setEnabled(true)
   await until(ann.stored).toContain('【bob 的回复】\n\nat last')
+  clock.mockRestore()
 
   // It comes back to where it was asked, and binds that to nobody: the user's next words would go there. His agent has
   // asked somebody else from there meanwhile, or he has unbound it.

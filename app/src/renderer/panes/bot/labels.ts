@@ -137,8 +137,8 @@ export const PEER_LABELS = {
   ],
   peer_reply_waits: ['答复还没有送到 %s', 'Your agent’s answer has not reached %s yet'],
   peer_reply_waits_body: [
-    '对方不在线；一天内会一直重试。',
-    'That machine is offline; the answer is sent again for a day.',
+    '对方不在线；一周内会一直重试。',
+    'That machine is offline; the answer is sent again for a week.',
   ],
   peer_reply_lost: ['答复没有送到 %s', 'Your agent’s answer did not reach %s'],
   peer_reply_lost_body: [
