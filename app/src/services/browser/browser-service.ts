@@ -199,6 +199,7 @@ export function createBrowserService({ log, createView, ...confirmations }: Brow
   /** The view turns to another session, and shows the page that this one had. */
   function setActiveViewSessionId(sessionId: unknown) {
     const previous = sessions.getActiveViewSessionId()
+    dispatch.followUser(previous)
     if (previous && !showsMereCopy(previous)) sessions.updateMeta(previous, { copyShownAt: undefined })
     sessions.setActiveViewSessionId(sessionId)
     const next = sessions.getActiveViewSessionId()

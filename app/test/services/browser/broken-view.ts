@@ -19,6 +19,7 @@ export async function startBesideBrokenView(operations: Partial<ViewEngine> = {}
     status: () => shown as ReturnType<ViewEngine['status']>,
     activateSession: () => ({ ok: true, swapped: false, partition: '' }),
     cookieStore: () => cookies,
+    isTypedSince: () => false,
     isUsedSince: () => false,
     navigate: () => Promise.reject(new Error('the view is broken')),
     close: async () => ({ ok: true }),

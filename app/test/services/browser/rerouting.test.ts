@@ -118,6 +118,26 @@ test('a login made off screen stays when the user turns to its session, until he
   await waitFor(async () => expect(await visitor()).toBe('who=eve'))
 })
 
+test('where the user has typed into the copy of a page, the agent goes on there, once it has looked', async () => {
+  let isTyped = false
+  const { browser, site } = await startBesideBrokenView({
+    activateSession: () => ({ ok: true, swapped: true, partition: '' }),
+    isTypedSince: () => isTyped,
+    navigate: async () => ({ ok: true }),
+    snapshot: async () => ({ ok: true, textPreview: 'We accept 600' }),
+    click: async () => ({ ok: true, name: 'Send 600' }),
+  })
+  const call = { sessionId: 'other', selector: 'body' }
+  await browser.navigate(site.origin, call)
+  await browser.click(call)
+  browser.setActiveViewSessionId('other')
+  expect(await browser.click(call)).toMatchObject({ ok: true, engine: 'playwright' })
+  isTyped = true
+  expect(await browser.click(call)).toMatchObject({ ok: false, errorCode: 'PAGE_RELOADED' })
+  expect(await browser.snapshot(call)).toMatchObject({ textPreview: 'We accept 600' })
+  expect(await browser.click(call)).toMatchObject({ ok: true, name: 'Send 600' })
+})
+
 test('idle sessions are closed until their next call, but neither the one on screen nor one that waits or loads a file', async () => {
   vi.stubEnv('ZOLVAR_PW_IDLE_MS', '200')
   const { browser, site } = await startBesideBrokenView()

@@ -47,7 +47,7 @@ const LOOKS: ReadonlySet<PageOperation> = new Set([
   'evaluateScript',
 ])
 const WORK_LOST =
-  '页面已关闭或重新加载（标签被用户关闭、会话被切换，或换了引擎）：此前填写的内容和操作不在其中；已经提交的表单（如订单、付款）可能已经生效，重做之前先在网站上核实'
+  '页面已关闭或重新加载（标签被用户关闭、会话被切换，或换了引擎）：此前填写的内容和操作不在其中；已经提交的表单（如订单、付款）可能已经生效，重做之前先在网站上核实；页面上已有的内容若与你填写的不同，可能是用户亲自改的：先问他，不要改回去'
 /** A page may be busy with the very thing that a click has set off. */
 const OUTCOME_UNKNOWN =
   '页面在操作之后没有响应。操作可能已经执行（例如订单已经提交）：先核实结果，不要直接重做；页面可用 browser_navigate 重新打开'
@@ -183,8 +183,19 @@ export function createDispatch({ view, automation, sessions, journals, log }: Di
     await loadOnAutomation(url, target, args).catch((error) => log(`browser hand-over: ${messageOf(error)}`))
   }
 
+  /** Where the user has typed into the copy that he sees, that is the page he means from now on. */
+  function followUser(requested: unknown) {
+    const sessionId = sessions.resolveEffectiveSessionId(requested)
+    const { engine, copyShownAt } = recordOf(sessionId) ?? {}
+    if (engine !== ENGINE_PLAYWRIGHT || copyShownAt === undefined || sessions.isBackgroundSession(sessionId)) return
+    if (!view.isTypedSince(copyShownAt)) return
+    sessions.updateMeta(journals.keyOf(sessionId), { engine: ENGINE_BROWSERVIEW, copyShownAt: undefined })
+    sessions.loseWork(journals.keyOf(sessionId))
+  }
+
   /** The target of a call that works on the session's page, with its engine ready for it. */
   async function prepare(args: CallArgs): Promise<BrowserTarget> {
+    followUser(args.sessionId)
     const target = targetFor(args)
     if (target.engine !== ENGINE_PLAYWRIGHT) return target
     await copyCookies(target.sessionId)
@@ -339,6 +350,7 @@ export function createDispatch({ view, automation, sessions, journals, log }: Di
   }
 
   async function navigate(url: string, args: LoadArgs): Promise<BrowserResult> {
+    followUser(args.sessionId)
     const target = targetFor(args)
     const load = (engine: Engine) => engines[engine].navigate(url, { ...args, sessionId: target.sessionId })
     try {
@@ -376,6 +388,7 @@ export function createDispatch({ view, automation, sessions, journals, log }: Di
     ownerEngine,
     targetFor,
     prepare,
+    followUser,
     copyCookies,
     beginCopy,
     run,

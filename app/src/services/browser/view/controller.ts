@@ -144,6 +144,8 @@ export function createBrowserViewController({
     return { ok: true, swapped, partition: browserPartitionForSession(sessionId) }
   }
 
+  const isTypedSince = (at: number) => (table.shownPage()?.view.display.lastTypedAt() ?? 0) > at
+
   const engine = {
     ...operations,
     tabs: (args: TabsArgs) => operateTabs(args, { table, navigate: operations.navigate, close }),
@@ -158,12 +160,10 @@ export function createBrowserViewController({
     activateSession,
     setPanelState: panel.setPanelState,
     cookieStore: (sessionId: string | null): CookieStore => partitionOf(sessionId).cookies,
+    isTypedSince,
     /** Whether the user may have signed in on the page that was opened then: he has typed, or it has moved on since. */
-    isUsedSince(openedAt: number): boolean {
-      const page = table.shownPage()
-      if (!page) return false
-      return page.view.display.lastTypedAt() > openedAt || page.progress.documentAt > openedAt + OPENING_MS
-    },
+    isUsedSince: (openedAt: number) =>
+      isTypedSince(openedAt) || (table.shownPage()?.progress.documentAt ?? 0) > openedAt + OPENING_MS,
     removePartition: (sessionId: string) => partitionOf(sessionId).remove(),
     status: () => ({
       ok: true,

@@ -25,6 +25,9 @@ const GESTURE_MS = 2000
 const SELECTION_WAIT_MS = 5000
 const SELECTED_TEXT = "document.hasFocus() && !document.activeElement?.contentWindow ? String(getSelection()) : ''"
 
+const changesText = (input: ViewInput) =>
+  'key' in input ? Boolean(input.key.text) || /^(Backspace|Delete)$/.test(input.key.key ?? '') : !('mouse' in input)
+
 export interface ViewDisplayDeps {
   session: Session
   contexts: ReadonlyMap<string, FrameContext>
@@ -45,6 +48,7 @@ export function createViewDisplay({ session, contexts, window, gone }: ViewDispl
   let lastGestureAt = Number.NEGATIVE_INFINITY
   /** The last click, key or text, on the same clock. */
   let lastInputAt = Number.NEGATIVE_INFINITY
+  /** The last text, or key that changes one: scrolling and copying don't count. */
   let lastTypedAt = Number.NEGATIVE_INFINITY
 
   const metricsNow = (): DeviceMetrics => emulated ?? { ...size, deviceScaleFactor: 0, mobile: false }
@@ -100,7 +104,7 @@ export function createViewDisplay({ session, contexts, window, gone }: ViewDispl
 
   function forward(input: ViewInput) {
     if (!('mouse' in input) || input.mouse.clickCount) lastInputAt = performance.now()
-    if (!('mouse' in input)) lastTypedAt = lastInputAt
+    if (changesText(input)) lastTypedAt = lastInputAt
     if ('text' in input) return session.tell('Input.insertText', input)
     if ('composing' in input) {
       const { length } = input.composing
