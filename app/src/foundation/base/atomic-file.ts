@@ -1,7 +1,8 @@
 // Replaces a file in one step, so that a reader, a crash or a power cut never meets half of it.
-import { copyFileSync, mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { closeSync, copyFileSync, fsyncSync, mkdirSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { retryWhileInUse } from './file-in-use.ts'
+import { codeOf } from './unknown-value.ts'
 
 const TEMPORARY_PREFIX = '.zolvar-atomic-'
 
@@ -12,13 +13,28 @@ export function temporaryFileName() {
 
 export const isTemporaryFileName = (name: string) => name.startsWith(TEMPORARY_PREFIX)
 
+/** Some network and virtual drives can't flush. Others notice only then that they are full. */
+export function throwIfNotWritten(flushError: unknown) {
+  if (['ENOSPC', 'EDQUOT', 'EIO'].includes(codeOf(flushError))) throw flushError
+}
+
 /** Flushed, since a file system may store the new name before the bytes: after a power cut, the settings would be empty. */
 export function atomicWriteFileSync(
   dest: string,
   data: string | NodeJS.ArrayBufferView,
   { mode }: { mode?: number } = {},
 ) {
-  replaceFile(dest, (temporary) => writeFileSync(temporary, data, { mode, flush: true }))
+  replaceFile(dest, (temporary) => {
+    writeFileSync(temporary, data, { mode })
+    const file = openSync(temporary, 'r+')
+    try {
+      fsyncSync(file)
+    } catch (error) {
+      throwIfNotWritten(error)
+    } finally {
+      closeSync(file)
+    }
+  })
 }
 
 /** The destination comes first. */

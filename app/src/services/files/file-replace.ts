@@ -3,7 +3,7 @@
 import { constants, type Stats, statSync } from 'node:fs'
 import { access, type FileHandle, open, rename, rm, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { temporaryFileName } from '../../foundation/base/atomic-file.ts'
+import { temporaryFileName, throwIfNotWritten } from '../../foundation/base/atomic-file.ts'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { codeOf, fieldsOf } from '../../foundation/base/unknown-value.ts'
 import { resolveRealPath } from '../../foundation/workspace/path-policy.ts'
@@ -63,7 +63,7 @@ async function swapIn(path: string, bytes: Uint8Array, old: Stats | undefined, c
         await file.chown(old.uid, old.gid) // first, since it clears the set-user bit
         await file.chmod(old.mode)
       }
-      await file.datasync() // the new name may reach the disk before the bytes
+      await file.datasync().catch(throwIfNotWritten) // the new name may reach the disk before the bytes
     }
     checkState()
     await rename(temporary, path)

@@ -1,8 +1,9 @@
 import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import { chmodSync, chownSync, linkSync, readdirSync, readFileSync, statSync, symlinkSync, watch } from 'node:fs'
+import { open } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { replaceFileContent } from '../../../src/services/files/file-replace.ts'
 import { createSshSessionManager } from '../../../src/services/ssh/ssh-session-manager.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
@@ -55,6 +56,18 @@ testSsh.for([
 ] as const)('so it does on a host %s', async ([, config, isSwapped]) => {
   await using server = await startSshServer({ config: [...config] })
   await expectFilesToStayWhatTheyAre(await writerOn(server), isSwapped)
+})
+
+test('a drive that cannot flush gets the file all the same, and one that is full only then gets none', async () => {
+  const dir = tempDir()
+  await using handle = await open(dir)
+  const flush = vi.spyOn(Object.getPrototypeOf(handle), 'datasync')
+  onTestFinished(() => flush.mockRestore())
+  flush.mockRejectedValueOnce(Object.assign(new Error('no flush'), { code: 'EINVAL' }))
+  await replaceFileContent(join(dir, 'letter'), Buffer.from('text'))
+  flush.mockRejectedValueOnce(Object.assign(new Error('full'), { code: 'ENOSPC' }))
+  await expect(replaceFileContent(join(dir, 'another'), Buffer.from('text'))).rejects.toThrow('full')
+  expect(readdirSync(dir)).toEqual(['letter'])
 })
 
 /** A program that gives the files in its folder new content, and prints how each one went. */
