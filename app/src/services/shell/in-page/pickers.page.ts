@@ -82,7 +82,8 @@ function pickFolder(): Promise<string[]> {
       nameField.focus()
     }
 
-    void show(askHost('listFolder', lastFolder).catch(() => askHost('listFolder', ''))).then(() => pathField.select())
+    const listing = askHost('listFolder', lastFolder).catch(() => askHost('listFolder', ''))
+    void show(listing).then(() => pathField.matches(':focus') && pathField.select()) // which would take the focus back
     return element(
       'dialog',
       { className: 'picker', ariaLabel: label('title') },
