@@ -115,8 +115,9 @@ export const WORKSPACE_PHRASES: Phrases = {
     'HEAD has moved since this turn began. So that no other commit is lost, branches and commits stay as they are',
   '上一次撤回没有做完（程序中途退出），当时移走的内容在 {}':
     'An earlier attempt was cut by the end of the program; what it moved lies in {}',
-  '撤回只在会话的副本里生效。这些文件的改动已应用到项目目录，仍在那里，再点一次「应用改动」才会一并撤回（请先看差异，之后提交到这些文件里的改动可能会一起退回）':
-    'Undone in the conversation’s copy only. Apply once more to undo it in the project too, but look at the differences first: what was committed to these files since may go as well. The project still has, as applied',
+  撤回只在会话的副本里生效: 'Undone in the conversation’s copy only',
+  '这些文件的改动已应用到项目目录，仍在那里，再点一次「应用改动」才会一并撤回（请先看差异，之后提交到这些文件里的改动可能会一起退回）':
+    'Apply once more to undo it in the project too, but look at the differences first: what was committed to these files since may go as well. The project still has, as applied',
   '这些文件不是本轮写的（由你、别的对话或后台程序改动），保持现状':
     'These were not written by this turn (but by you, another conversation or a program in the background), and stay as they are',
   '「{}」占着这个文件的位置，还原会把它删掉：请先移走它':
