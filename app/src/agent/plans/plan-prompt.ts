@@ -46,6 +46,10 @@ export async function buildPlanSystemMessage(place: PlanPlace, plan: PlanRecord,
     // A goal has its own words for both.
     plan.trigger !== 'goal' &&
       `【结果】答复之后没有人会再来看。备份等要跑完才算做成的命令转到后台时，用 host_exec 执行 sleep（设 waitMs，一次等几分钟）再看它的输出，如此反复，等它跑完再答复；任务只要求启动的不用等。任务要做的事没有做成（备份失败、邮件没发出等）时，答复以「${UNDONE_MARK}」开头，再说原因：否则这次会记为成功。`,
+    // It stays due, and Ann would get the invitation again because Bert's address was refused.
+    plan.onceAt &&
+      plan.lastRunOk === false &&
+      '【上次没有做完】上一次执行里已经发出、提交或建立的仍然有效：对照上文的执行记录，只做没有做成的部分，不要再来一遍。',
     PROTECTIVE_RULES,
     // The user may read no Chinese, and nothing else here is in his language.
     '【语言】用「本次任务」所用的语言思考和回复。',

@@ -16,8 +16,8 @@ test('a run goes by what the agent has learned, and by the rules of its project'
   })
   await gateway.invokeRpc('memory.long_add', { content: 'Meier wants his invoice in French' })
   const plan = normalizePlan({ name: 'Monthly', prompt: 'Mail the invoice to Meier' })
-  const messageIn = (path: string) =>
-    buildPlanSystemMessage({ userData, workspacePath: path, sessionId: 's', gateway }, plan, 'Now')
+  const messageIn = (path: string, more = {}) =>
+    buildPlanSystemMessage({ userData, workspacePath: path, sessionId: 's', gateway }, { ...plan, ...more }, 'Now')
   const message = await messageIn(workspacePath)
   for (const known of ['Ann sees each letter first', '- Invoices are paid to account 22', 'his invoice in French'])
     expect(message).toContain(known)
@@ -27,6 +27,8 @@ test('a run goes by what the agent has learned, and by the rules of its project'
   expect(message, 'its last letter named the old account').toContain('其中的账号、地址等以记忆为准')
   expect(message, 'and its user has put that right, some runs ago').toContain('用户在这里更正过的一直有效')
   expect(message, 'until he has set another limit in its form').toContain('更正以后任务在这一点上又改过的')
+  const again = { onceAt: '2026-03-02T09:00:00', lastRunOk: false }
+  expect(await messageIn(workspacePath, again), 'Ann has her letter, Bert has not').toContain('只做没有做成的部分')
 
   const copy = await messageIn('ssh://ann@box/srv/shop/.zolvar/worktrees/sess-1/main')
   expect(copy, 'its ignored data is not lost').toContain('会话在项目 /srv/shop 的独立副本里工作')
