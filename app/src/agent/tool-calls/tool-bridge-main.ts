@@ -38,6 +38,8 @@ import { createToolCall, type ToolCallContext, type ToolGateHook, workspaceOf } 
 import { clearToolHarnessSession, getToolHarnessSession } from './tool-harness.ts'
 import { confirmWorkspaceBinding } from './workspace-consent.ts'
 
+/** A command that only lets time pass. */
+const PAUSE_RE = /^\s*sleep\s+[\d.]+[smh]?\s*$/
 const PAGE_TOOL_TIMEOUT_MS = 300_000
 /** The card would be shown in the window, and whoever has written from a phone would wait for nothing. */
 const ASK_IN_ANSWER =
@@ -128,7 +130,9 @@ export function createMainToolBridge({ gateway, windowPage = null, userDataPath,
 
   /** Parallel workers share a workspace but not a copy, so the copy comes first. */
   function inTurn(call: ToolCall, ctx: ToolCallContext, run: () => Promise<unknown>): Promise<unknown> {
-    if (!isMutatingAgentTool(call.name)) return run()
+    // A plan's run waits for its backup in this way for hours, and nobody else in the folder could write meanwhile.
+    const isPause = ctx.isWindowless && PAUSE_RE.test(textOf(call.args.command))
+    if (isPause || !isMutatingAgentTool(call.name)) return run()
     const key = ctx.worktreePath || ctx.workspacePath || ctx.sessionId
     const stallMs = getAgentLimit('toolStallMs', userDataPath)
     const begin = () => {

@@ -88,10 +88,12 @@ test('calls that change something wait for each other in one workspace, and not 
   const second = executeAgentTool('fs_write_file', write('b'), { workspacePath: ws })
   const others = ['r1', 'r2'].map((name) => executeAgentTool('fs_write_file', write('c'), worker(name)))
   const read = executeAgentTool('fs_read_file', { filePath: 'a' }, { workspacePath: ws })
+  const pause = executeAgentTool('host_exec', { command: 'sleep 300' }, { workspacePath: ws, isWindowless: true })
   await settle()
-  expect(calls.map(({ params }) => params.filePath)).toEqual([
+  expect(calls.map(({ params }) => params.filePath ?? params.command)).toEqual([
     join(ws, 'a'),
-    join(ws, 'a'), // a read waits for nobody
+    'sleep 300', // a plan that lets time pass waits for nobody
+    join(ws, 'a'), // nor does a read
     join(ws, '.zolvar/worktrees/r1/c'),
     join(ws, '.zolvar/worktrees/r2/c'),
   ])
@@ -99,7 +101,7 @@ test('calls that change something wait for each other in one workspace, and not 
   await settle()
   expect(calls.at(-1)?.params.filePath).toBe(join(ws, 'b'))
   calls.at(-1)?.end(WRITTEN)
-  expect(await Promise.all([first, second, read, ...others])).toHaveLength(5)
+  expect(await Promise.all([first, second, read, pause, ...others])).toHaveLength(6)
 })
 
 test('nothing of a stopped run acts any more', async () => {
