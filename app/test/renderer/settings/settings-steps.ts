@@ -8,10 +8,10 @@ import { until } from '../../fixtures/waiting.ts'
 
 export const textOf = (page: Page, selector: string) => until(() => page.locator(selector).innerText())
 
-/** The cells of a table's body, row by row. */
+/** The cells of a table's body, row by row. It is not shown while an editor is open, which closes only once it is stored. */
 export const rowsOf = (page: Page, body: string) =>
   until(async () =>
-    Promise.all((await page.locator(`${body} tr`).all()).map((row) => row.locator('td').allInnerTexts())),
+    Promise.all((await page.locator(`${body} tr:visible`).all()).map((row) => row.locator('td').allInnerTexts())),
   )
 
 export async function openSettings(page: Page, tab: string) {
