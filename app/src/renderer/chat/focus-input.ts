@@ -32,7 +32,8 @@ const IN_MENU = '[aria-haspopup][aria-expanded=true], [role=menuitem], [role=opt
 
 /** What happens by itself, as the end of a turn or a peer's reply, takes it from no other field, menu or selection. */
 export function isFocusFree() {
-  // What the shell draws, as the browser pane's page, lies beside the body.
-  const isInUse = document.activeElement?.matches(`input, textarea, select, [contenteditable], ${IN_MENU}, body ~ *`)
+  // The code editor types into an element of its own. What the shell draws, as the browser pane's page, lies beside the body.
+  const fields = 'input, textarea, select, [contenteditable], .native-edit-context'
+  const isInUse = document.activeElement?.matches(`${fields}, ${IN_MENU}, body ~ *`)
   return !isInUse && getSelection()?.isCollapsed !== false
 }

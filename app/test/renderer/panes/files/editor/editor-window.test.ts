@@ -217,8 +217,12 @@ test("the editor follows the agent's writes, but not over an edit and not back t
   write('README.md', 'three\n')
   await tab(page, 'README.md').click()
   await until(() => editorText(page)).toBe('three\n')
+  await editorField(page).focus()
   mayAnswer.resolve()
   await answered(page, '第二轮')
+  await page.evaluate('new Promise(requestAnimationFrame)')
+  const hasFocus = (field: Element) => field === document.activeElement
+  expect(await editorField(page).evaluate(hasFocus), 'what he types there would go to the agent').toBe(true)
   expect(JSON.stringify(app.model.requests[5]!.body.messages)).toContain(`【编辑器】${app.project}/README.md`)
   await typeAtEnd(page, 'mine')
 
