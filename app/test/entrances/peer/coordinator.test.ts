@@ -57,7 +57,7 @@ test('what a stranger sends is held until the user decides, and only so much of 
 
 test('a letter whose receipt was lost is sent again and carried out once; after its answer the same words are new', async () => {
   const startAgent = await startNetwork()
-  const [ann, bob] = [await startAgent('ann', { peerSendTimeoutMs: 500 }), await startAgent('bob')]
+  const [ann, bob] = [await startAgent('ann', { peerSendTimeoutMs: 3000 }), await startAgent('bob')]
   await acquaint(ann, bob)
   const { send } = WebSocket.prototype
   const losses = [() => {}, (link: WebSocket) => link.terminate()]

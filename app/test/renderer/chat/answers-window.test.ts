@@ -109,6 +109,7 @@ test("a link opens in the system's browser, and the window stays where it is", a
   await started(page)
   const address = page.url()
   await send(page, '在哪')
+  await answered(page, '文档')
   await page.getByRole('link', { name: '文档' }).click()
   await page.getByRole('link', { name: '文档' }).press('Enter')
   await until(() => existsSync(opened) && readFileSync(opened, 'utf8')).toBe('https://docs.test/a?b=1&c=2\n'.repeat(2))

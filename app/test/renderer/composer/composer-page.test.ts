@@ -211,6 +211,7 @@ test('pictures and files come in by picker, paste and drop, and reach the model'
   await chips().toEqual([])
 
   await idle(page)
+  await page.waitForSelector('#chat-input:focus') // which ends a selection
   const answer = page.locator('.msg-answer').getByText('seen')
   await answer.selectText()
   await answer.dragTo(page.locator('#chat-input'), { sourcePosition: { x: 8, y: 10 }, steps: 5 })

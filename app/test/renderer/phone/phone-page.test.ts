@@ -234,6 +234,7 @@ test('a phone that was away, or whose window was loaded anew, learns what became
   await shows('.bubble', 'An old one')
   await page.tap('#stop')
   await shows('#voice-toast', '请先打开要停止的会话')
+  await until(() => page.textContent('#sessions')).toContain('A quick one')
   quick.resolve(null)
   await shows('#voice-toast', /(测试会话|A quick one)\s+任务完成/)
   await shows('#send')
@@ -496,7 +497,7 @@ test('a phone is told what a plan has answered, and not of each round of a goal,
   await shows('[data-message-id]', 'I will')
   await phone.send('Meanwhile, look into this')
   await shows('.msg-answer-pending', 'Found a lot')
-  const soon = '{ ...plan, onceAt: new Date(Date.now() + 1000).toJSON() }'
+  const soon = '{ ...plan, onceAt: new Date(Date.now() + 3000).toJSON() }'
   await app.page.evaluate(`zolvia.plansList().then(([plan]) => zolvia.plansSave(${soon}))`)
   await shows('#voice-toast', /Pills\s+到点了/)
   research.resolve(null)
@@ -667,7 +668,7 @@ test('against a server: a first task, the drawers, the phone app, and pairings t
   // It arrives, and the phone never hears that it did.
   network.loseAnswers()
   await send('Send the mail')
-  await until(() => server.model.requests.length).toBe(8)
+  await otherPage.nextEvent(({ type, summary }) => type === 'task.completed' && summary === 'Sent once')
   network.lose()
   await until(() => page.inputValue('#input')).toBe('Send the mail')
   network.restore()

@@ -31,7 +31,8 @@ export async function newChat(page: Page) {
   const before = await viewedSession(page)
   await page.click('#chat-new')
   await until(() => viewedSession(page)).not.toBe(before)
-  await page.evaluate('zolvia.getWorkspace()') // answered after the calls that bind the new session
+  // Answered after the calls that bind the new session, of which one waits for the other.
+  await page.evaluate('zolvia.getWorkspace().then(() => zolvia.getWorkspace())')
   return viewedSession(page)
 }
 
@@ -43,6 +44,7 @@ export async function send(page: Page, text: string) {
 /** Waits until the answer stands and its turn has ended. */
 export async function answered(page: Page, text: string) {
   await page.locator('#chat-list .msg.assistant:not(.loading)', { hasText: text }).last().waitFor()
+  await page.waitForSelector('#composer-send-btn:not(.stopping)', { state: 'attached' })
   await page.waitForSelector('.history-row.active:not(.thinking)')
 }
 

@@ -75,7 +75,11 @@ test('the list groups by project, and hands off, archives and deletes', async ()
   await view(page, loose)
   expect(await page.innerText('#composer-workspace')).toBe('~/.zolvar/workspace')
 
-  await folder.locator('.history-folder-toggle').click() // it closed when the view left it
+  // It closes once the view has left it.
+  await page
+    .locator('.history-folder-group.is-collapsed', { hasText: 'project' })
+    .locator('.history-folder-toggle')
+    .click()
   await act(first, '⇄')
   await rowOf(page, first).getByText('✓').waitFor({ state: 'attached' })
   await page.click('#chat-new')
@@ -101,6 +105,7 @@ test('the list groups by project, and hands off, archives and deletes', async ()
   expect(await page.inputValue('#chat-input')).toBe('')
   expect(await ledger(page, 'memory.session_get', { sessionId: second })).toBeNull()
 
+  await until(listed).toEqual(['third', 'first', 'loose'])
   await folder.locator('.history-folder').hover()
   await folder.locator('.history-folder-remove').click()
   await page.getByText('确定移除「project」及其下的 2 条对话？').waitFor()

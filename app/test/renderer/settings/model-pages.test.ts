@@ -183,6 +183,7 @@ test('a defined model and an embedding model: failures at their fields, late ans
   await changeKey('sk-next-0123456789')
   await fill('defined', { 'context-window': '100000' })
   await page.click('#defined-model-editor-save')
+  await page.waitForSelector('#defined-model-list-layer')
   await textOf(page, '#defined-model-list').toContain('sk-n...6789')
   await changeKey('sk-last-0123456789')
   await textOf(page, '#defined-model-list').toContain('sk-l...6789')

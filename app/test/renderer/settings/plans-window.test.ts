@@ -97,6 +97,7 @@ test('plans from the form, from a rule and from words are kept, fire, stream and
   await until(() => app.processes().filter(({ command }) => command.includes('sleep 300'))).toEqual([])
   expect(storedPlans(app)).toMatchObject([{ enabled: true, lastRunOk: null, runState: null }])
   await tile('月报').locator('[data-open]').click()
+  await page.waitForSelector('#automation-editor-layer')
   expect(await page.inputValue('#automation-prompt'), 'all that a run is told').toBe('写月报\n\n1. 发给安娜')
   await page.fill('#automation-prompt', '写月报，发给伯特')
   await page.fill('#automation-rrule', 'every day')
@@ -154,11 +155,11 @@ test('plans from the form, from a rule and from words are kept, fire, stream and
   await send(page, '接着聊')
   await page.waitForSelector('#chat-list .msg.assistant.loading:has-text("还在聊")')
   const saveWater = (fields: string) => page.evaluate(`zolvia.plansSave({ ...${JSON.stringify(water)}, ${fields} })`)
-  await saveWater('onceAt: new Date(Date.now() + 1000).toJSON()')
+  await saveWater('onceAt: new Date(Date.now() + 3000).toJSON()')
   await until(() => storedPlans(app)[1]?.runState).toMatchObject({ sessionId: '' })
   await until(app.mainLog).toContain('到点了，等对话空闲、模型连得上时执行 · 喝水 提醒我喝水')
   const first = storedPlans(app)[1]!.runState!
-  await saveWater('onceAt: new Date(Date.now() + 1000).toJSON()')
+  await saveWater('onceAt: new Date(Date.now() + 3000).toJSON()')
   await until(() => storedPlans(app)[1]?.runState?.runId ?? first.runId).not.toBe(first.runId) // its new time comes too
   await saveWater(`onceAt: '${water.onceAt}'`)
   waiting.resolve()
@@ -190,7 +191,7 @@ test('plans from the form, from a rule and from words are kept, fire, stream and
   expect(await app.page.locator('#chat-list .msg.assistant').count()).toBe(3)
   await view(app.page, water.deliver.sessionId)
   await app.page.getByText('本次运行被中断：应用在计划执行期间退出或重启').waitFor()
-  expect(storedPlans(app)[1]).toMatchObject({ lastRunOk: false, runState: null })
+  await until(() => storedPlans(app)[1]).toMatchObject({ lastRunOk: false, runState: null })
 })
 
 test('a goal goes on by itself until its check passes, within its budget and unless it is paused', async () => {
@@ -363,14 +364,14 @@ test('a plan that could not do its work does not pass for done', async () => {
   const busy = { status: 503, headers: { 'retry-after': '0' } }
   script = [busy, busy, busy, busy, { text: '该出门了' }]
   await page.evaluate(
-    `zolvia.plansSave({ name: '出门', prompt: '六点的火车', onceAt: new Date(Date.now() + 500).toJSON() })`,
+    `zolvia.plansSave({ name: '出门', prompt: '六点的火车', onceAt: new Date(Date.now() + 3000).toJSON() })`,
   )
   await until(app.mainLog).toMatch(/到点了，.* · 出门 六点的火车.*计划完成 · 出门 该出门了/s)
 
   // Whoever deletes it meanwhile does not get it after all.
   script = Array(99).fill(busy)
   await page.evaluate(
-    `zolvia.plansSave({ name: '群发', prompt: '发出通讯', onceAt: new Date(Date.now() + 500).toJSON() })`,
+    `zolvia.plansSave({ name: '群发', prompt: '发出通讯', onceAt: new Date(Date.now() + 3000).toJSON() })`,
   )
   await until(app.mainLog).toContain(' · 群发 发出通讯')
   await page.evaluate(`zolvia.plansDelete('${storedPlans(app).at(-1)!.id}')`)

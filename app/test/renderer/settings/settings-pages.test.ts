@@ -94,8 +94,8 @@ test('the sandbox mode and the permissions hold for the next turn, and after a r
   await page.click('#automation-add')
   await page.fill('#automation-prompt', 'half an hour of work')
   editing.resolve()
-  await answered(page, 'have asked again')
   await textOf(page, '.agent-toast:has-text("Agent 申请一项能力")').toContain('启用本机控制')
+  await answered(page, 'have asked again')
   expect(await page.isVisible('#automation-prompt')).toBe(true)
 })
 

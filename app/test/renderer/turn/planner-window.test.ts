@@ -325,8 +325,9 @@ test('a plan that was stopped for another question leaves the pane, and can go o
 
   // Behind 'please apply the changes', the next message reads as if that had been done.
   async function requestFor(question: string) {
+    const asked = app.model.received(app.model.requests.length + 1)
     await send(page, question)
-    const request = await app.model.received(app.model.requests.length + 1)
+    const request = await asked
     await answered(page, '三点。')
     return textOfRequest(request)
   }

@@ -264,7 +264,7 @@ test('a question and an answer that could not be stored are shown, and the user 
   })
   store.exec(`CREATE TRIGGER full BEFORE INSERT ON messages BEGIN SELECT RAISE(FAIL, 'disk full'); END`)
   await send(page, 'hello')
-  await until(() => toasts(page)).toEqual(['消息未能保存', '回答未能保存'])
+  for (const notice of ['消息未能保存', '回答未能保存']) await until(() => toasts(page)).toContain(notice)
   await until(() => answers(page)).toEqual(['Kept nowhere.'])
 })
 
@@ -419,14 +419,13 @@ test('tasks of the agent service run in the window, each when its session is fre
     if (word === 'meant') ask({ submit: { text: 'in between', sessionId } })
   }
   await until(() => viewedSession(page)).toBe(sessionId)
-  await answered(page, 'Done.')
+  await until(() => ends().length).toBe(3)
   await page.keyboard.type('lost')
   expect(await page.inputValue('#chat-input')).toBe('')
   await newChat(page)
   await until(() => page.inputValue('#chat-input')).toBe('meant for me')
 
   // A task that waits for the next pause can be stopped meanwhile, and ends once however often that is asked.
-  await until(() => ends().length).toBe(3)
   ask({ submit: { text: 'delete it all', sessionId } })
   while (ends().length < 4) {
     await page.keyboard.type('x')

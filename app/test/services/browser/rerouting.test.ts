@@ -4,6 +4,7 @@ import { buildA11yDomScanScript } from '../../../src/services/browser/in-page/ob
 import { takeA11ySnapshot } from '../../../src/services/browser/shared/a11y-snapshot.ts'
 import { killIfThere } from '../../fixtures/desktop/desktop.ts'
 import { descendantsOf } from '../../fixtures/processes.ts'
+import { WAIT_LIMIT_MS } from '../../fixtures/time-limits.ts'
 import { waitFor } from '../../fixtures/waiting.ts'
 import { startBesideBrokenView } from './broken-view.ts'
 
@@ -152,7 +153,12 @@ test('idle sessions are closed until their next call, but neither the one on scr
       .status()
       .playwright.sessions.map(({ id }) => id)
       .sort()
-  const waiting = browser.waitFor({ sessionId: 'busy', kind: 'expression', value: 'window.done' })
+  const waiting = browser.waitFor({
+    sessionId: 'busy',
+    kind: 'expression',
+    value: 'window.done',
+    timeoutMs: WAIT_LIMIT_MS,
+  })
   await Promise.all([open('shown'), open('idle')])
   await browser.navigate(`${site.origin}/half`, { sessionId: 'loads' })
   await waitFor(() => expect(sessions()).toEqual(['busy', 'loads', 'shown']))

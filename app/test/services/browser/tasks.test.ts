@@ -438,6 +438,7 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     await until(said).toBe('内容;')
     const again = await call('upload_file', { selector: '#pick', filePath: 'list.txt' })
     expect(again.note).toContain('notes.txt 已被这个文件替换')
+    await until(said).toBe('内容;列表;')
     await call('upload_file', { selector: '#zone', filePath: 'notes.txt' })
     const onButton = { selector: '#choose', filePath: 'notes.txt', timeoutMs: 500 } // it would open a dialog
     expect(await attempt('upload_file', onButton)).toMatchObject({ ok: false })

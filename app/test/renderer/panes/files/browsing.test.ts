@@ -12,7 +12,9 @@ import { fileRow, fileView, listedNames, shownText, startInFolder } from './file
 
 const listText = (page: Page) => page.locator('#artifacts-file-list').innerText()
 const products = async (page: Page) =>
-  (await page.locator('#products-list > *').allInnerTexts()).map((text) => text.replace(/\s+/g, ' '))
+  (await page.locator('#products-list > *').allInnerTexts()).map((text) =>
+    text.replace(/\s+/g, ' ').replace(/\d+ 分钟前/, '刚刚'),
+  )
 const write = (filePath: string, content: string) => ({ name: 'fs_write_file', args: { filePath, content } })
 
 async function viewInOtherFolder(page: Page, sessionId: string) {

@@ -100,6 +100,7 @@ test('unsaved text is lost by nothing but the word of the user', async () => {
       await page.locator('[data-action=withdraw]').last().click()
       await until(() => onDisk(file)).toBe(before)
       await until(() => page.getByText('已恢复 1 个文件').count()).toBeGreaterThan(0)
+      await page.waitForSelector('#chat-input:focus') // the question is back in it
       await page.evaluate(`document.getElementById('agent-toast-stack').replaceChildren()`)
     },
 
