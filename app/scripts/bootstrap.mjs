@@ -213,5 +213,6 @@ if (!command) {
   console.error(`Unknown command: ${name}. One of: ${Object.keys(commands).join(', ')}`)
   process.exit(2)
 }
-setUpPackages()
+// Installs programs of the system only, so that it can run beside `setup`.
+if (name !== 'setup-tests') setUpPackages()
 process.exitCode = (await command(args)) ?? 0
