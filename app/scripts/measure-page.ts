@@ -11,6 +11,9 @@ import {
   spawnDesktop,
 } from '../test/fixtures/desktop/desktop-program.ts'
 
+/** A page that never gets to what is awaited would hold up every subject after it. */
+const LONGEST_MS = 5 * 60_000
+
 interface TraceEvent {
   name: string
   tid: number
@@ -24,11 +27,13 @@ export async function inRealWindow<T>(script: ModelScript, measure: (page: Page,
   await using model = await startModelService(script, { aside: ({ stream }) => (stream ? null : { text: '标题' }) })
   user.configureModel(model.baseUrl)
   const program = spawnDesktop(user)
+  const overdue = setTimeout(() => void program.quit(), LONGEST_MS)
   try {
     const page = await program.connect()
     await pageReady(page)
     return await measure(page, user)
   } finally {
+    clearTimeout(overdue)
     await program.quit()
     rmSync(user.home, { recursive: true, force: true, maxRetries: 5 })
   }

@@ -100,7 +100,11 @@ export const rows = [
   }),
   row(`a turn's diff, ${DIFF_LINES} lines rewritten`, {
     script: [
-      { toolCalls: [{ name: 'fs_write_file', args: { filePath: 'long.ts', content: textOf('load') } }] },
+      {
+        toolCalls: [
+          { name: 'fs_edit', args: { filePath: 'long.ts', oldString: 'read', newString: 'load', replaceAll: true } },
+        ],
+      },
       { text: '做完了。' },
     ],
     async prepare(page) {

@@ -13,11 +13,11 @@ const THOUGHT = '先读这个文件，再决定改哪里。The export reads its 
 
 function answerOf(round: number): ScriptedAnswer {
   if (round >= ROUNDS) return { text: '做完了。' }
-  const filePath = `file-${round}.txt`
-  const call =
-    round % 5
-      ? { name: 'fs_read_file', args: { filePath } }
-      : { name: 'fs_write_file', args: { filePath, content: `${round}\n`.repeat(40) } }
+  const isWrite = round % 5 === 4 // of the file that it has read before
+  const filePath = `file-${isWrite ? round - 1 : round}.txt`
+  const call = isWrite
+    ? { name: 'fs_write_file', args: { filePath, content: `${round}\n`.repeat(40) } }
+    : { name: 'fs_read_file', args: { filePath } }
   return { reasoning: Array(4).fill(THOUGHT), toolCalls: [call], delayMs: 10 }
 }
 
