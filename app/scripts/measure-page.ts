@@ -3,6 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
+import { withTimeout } from '../src/foundation/base/with-timeout.ts'
 import { type ModelScript, startModelService } from '../test/fixtures/agent/model-service.ts'
 import {
   createDesktopUser,
@@ -27,13 +28,11 @@ export async function inRealWindow<T>(script: ModelScript, measure: (page: Page,
   await using model = await startModelService(script, { aside: ({ stream }) => (stream ? null : { text: '标题' }) })
   user.configureModel(model.baseUrl)
   const program = spawnDesktop(user)
-  const overdue = setTimeout(() => void program.quit(), LONGEST_MS)
   try {
     const page = await program.connect()
     await pageReady(page)
-    return await measure(page, user)
+    return await withTimeout(measure(page, user), LONGEST_MS)
   } finally {
-    clearTimeout(overdue)
     await program.quit()
     rmSync(user.home, { recursive: true, force: true, maxRetries: 5 })
   }
