@@ -4,6 +4,7 @@ import { afterAll, beforeAll, describe, expect, onTestFinished, type TestContext
 import type { SshShellOptions } from '../../../src/services/ssh/ssh-exec.ts'
 import { createSshSessionManager, type SshSessionManager } from '../../../src/services/ssh/ssh-session-manager.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { isRunning } from '../../fixtures/processes.ts'
 import {
   connectTrusting,
   failureOf,
@@ -18,10 +19,7 @@ import { waitUntil } from '../../fixtures/waiting.ts'
 const plain = { loginFiles: false }
 
 /** Of those whose numbers the file holds. */
-const processesAlive = (file: string) =>
-  readFileSync(file, 'utf8')
-    .split(/\s+/)
-    .filter((pid) => pid && existsSync(`/proc/${pid}/stat`) && !/\) Z/.test(readFileSync(`/proc/${pid}/stat`, 'utf8')))
+const processesAlive = (file: string) => (readFileSync(file, 'utf8').match(/\d+/g) ?? []).map(Number).filter(isRunning)
 
 /** Where sshd would have to change the owner of a terminal, only root's can hand one out. */
 async function openShell({ skip }: TestContext, manager: SshSessionManager, options?: SshShellOptions) {
