@@ -25,7 +25,12 @@ export const editorField = (page: Page) =>
   page.locator('.artifacts-editor-text:not([hidden]), .artifacts-code-host .native-edit-context')
 
 export async function typeAtEnd(page: Page, text: string) {
-  await editorField(page).focus()
+  // The code editor may take the place of the plain text just before that gets the focus.
+  const focus = (field: HTMLElement) => {
+    field.focus()
+    return field === document.activeElement
+  }
+  await until(() => editorField(page).evaluate(focus)).toBe(true)
   await page.keyboard.press('Control+End')
   await page.keyboard.insertText(text)
 }
