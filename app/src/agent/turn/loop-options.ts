@@ -1,7 +1,9 @@
 // What the loop of a turn runs with, whether a window shows the turn or not.
+import { messageContentText } from '../../foundation/messages/message-text.ts'
 import type { ApiConfig, ModelSettings } from '../../foundation/settings/model-api-config.ts'
 import { applyTierRuntime } from '../../foundation/settings/model-runtime-by-tier.ts'
 import type { GatewayCaller } from '../../gateway/methods.ts'
+import { SESSION_RECALL_TOOL } from '../catalog/tool-catalog.ts'
 import type { CompactionAgent } from '../context/compaction-agent.ts'
 import { buildLoopCompactionHandler } from '../context/compaction-loop.ts'
 import type { AgentLoopOptions, CoreBridgeLike, StartParams } from '../run/loop-runner.ts'
@@ -25,6 +27,13 @@ export interface TurnLoopRequest {
   signal?: AbortSignal | null
 }
 
+/** The notes in a history that was cut name the tool that brings the rest back. */
+function toolsFor({ messages = [], tools = [] }: StartParams = {}) {
+  const { name } = SESSION_RECALL_TOOL.function
+  const isNamed = messages.some(({ content }) => messageContentText(content).includes(name))
+  return isNamed && !tools.some((tool) => tool.function.name === name) ? [...tools, SESSION_RECALL_TOOL] : tools
+}
+
 /** The caller adds who listens and who runs the tools; every tool call gets `toolContext`. */
 export function buildTurnLoopOptions(request: TurnLoopRequest) {
   const { userData, gateway, coreBridge, compactionAgent, apiConfig, modelRoute, contextTierId } = request
@@ -41,7 +50,12 @@ export function buildTurnLoopOptions(request: TurnLoopRequest) {
     browserVision,
     llm: { ...apiConfig, sessionId }, // a configured header may name the session
     settings: applyTierRuntime(request.settings, userData, { tierId: contextTierId, model }),
-    startParams: { ...startParams, model: startParams?.model || model, ...(workspaceRoot && { workspaceRoot }) },
+    startParams: {
+      ...startParams,
+      tools: toolsFor(startParams),
+      model: startParams?.model || model,
+      ...(workspaceRoot && { workspaceRoot }),
+    },
     compactMessages: buildLoopCompactionHandler({
       compactionAgent,
       gateway,

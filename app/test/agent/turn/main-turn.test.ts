@@ -135,6 +135,14 @@ test('the turn after one that failed or was stopped hears what that one has done
   ])
 })
 
+test('a turn can look up what its history shows only in part', async () => {
+  const { service, turn } = await startSession([{ text: 'word '.repeat(20_000) }, { text: 'ok' }])
+  await turn()
+  await turn()
+  const offered = service.requests.map(({ body }) => JSON.stringify(body.tools).includes('"session_recall"'))
+  expect(offered).toEqual([false, true])
+})
+
 test('a turn at its limit does not pass for a finished one', async () => {
   const step = { text: '接着改第三处', toolCalls: [call('host_exec', { command: 'echo x >> sent' })] }
   const { core, turn, stored } = await startSession(() => step)

@@ -31,7 +31,7 @@ test.each([
   {
     when: 'when the switches are unknown',
     switches: null,
-    has: 'ssh memory_recall session_recall',
+    has: 'ssh memory_recall',
     lacks: 'web_fetch host_exec',
   },
   {

@@ -36,8 +36,7 @@ export const MEMORY_TOOLS = [MEMORY_RECALL_TOOL, MEMORY_FORGET_TOOL]
 
 export const SESSION_RECALL_TOOL = tool(
   'session_recall',
-  // Every turn: its own history may be shown to it cut, with the advice to call this.
-  { offered: 'memory', changes: 'nothing', withoutWindow: true },
+  { changes: 'nothing' },
   [
     '按字面匹配检索以前会话的原始对话，返回摘录和所在会话的 id。',
     '用来找提炼后的记忆里没有的细节，例如上次那个报错是怎么处理的、之前定的是哪个方案。',
