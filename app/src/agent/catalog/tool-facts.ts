@@ -11,7 +11,6 @@ export type ToolSection =
   | 'skills'
   | 'web'
   | 'browser'
-  | 'browserPdf'
   | 'browserAdvanced'
   | 'computer'
   | 'camera'

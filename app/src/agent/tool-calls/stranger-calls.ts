@@ -48,7 +48,7 @@ const SENSES: ReadonlySet<string> = new Set(['computer', 'camera', 'desktopCamer
 const WANTS_TO_SEE = '发来这条消息的人想看你的屏幕或摄像头的画面，需要你同意一次。'
 
 /** Each conversation has a browser of its own, with what the user has logged in to there. */
-const BROWSER: ReadonlySet<string> = new Set(['browser', 'browserPdf', 'browserAdvanced'])
+const BROWSER: ReadonlySet<string> = new Set(['browser', 'browserAdvanced'])
 const WANTS_BROWSER = '发来这条消息的人想用这个对话的浏览器，你在其中登录过的网站也会打开，需要你同意一次。'
 
 const MCP_LOOKS = ['list', 'check_update']

@@ -12,8 +12,8 @@ const host = vi.hoisted(() => {
 test.each([
   {
     when: 'by default',
-    has: 'host_exec fs_edit browser_click browser_pdf computer agent_clarify worktree mcp_tool_schema',
-    lacks: 'camera_look browser_cookies fan_out',
+    has: 'host_exec fs_edit browser_click computer agent_clarify worktree',
+    lacks: 'camera_look browser_cookies browser_pdf fan_out session_recall mcp_tool_schema',
   },
   {
     when: 'without host control',
@@ -27,7 +27,7 @@ test.each([
     has: 'grep',
     lacks: 'fs_edit fs_write_file agents_md_propose worktree',
   },
-  { when: 'for a small model', model: 'tiny-7b', has: 'browser_navigate', lacks: 'browser_click browser_pdf computer' },
+  { when: 'for a small model', model: 'tiny-7b', has: 'browser_navigate', lacks: 'browser_click computer' },
   {
     when: 'when the switches are unknown',
     switches: null,

@@ -195,14 +195,14 @@ test('in a turn the model sees the page, acts by its refs, and is then offered t
   expect(observed).toMatch(/"image_url".*data:image\/(png|jpeg);base64,/)
   expect(checked).toContain('\\"passed\\":1')
   await until(() => app.page.locator('.msg-answer-figures .answer-figure').count()).toBe(2) // each picture once
-  for (const name of ['browser_click', 'browser_pdf']) expect(offered(0)).toContain(`"${name}"`)
-  expect(offered(0)).not.toContain('"browser_cookies"')
+  expect(offered(0)).toContain('"browser_click"')
+  expect(offered(0)).not.toContain('"browser_pdf"')
 
   const browser = visitor({ sessionId: shownSession })
   expect(await browser.call('network')).not.toMatchObject({ count: 0 })
   const asked = app.model.requests.length
   await send(app.page, 'again')
   await answered(app.page, `done ${asked}`)
-  expect(offered(-1)).toContain('"browser_cookies"')
+  expect(offered(-1)).toContain('"browser_pdf"')
   expect(await browser.call('network')).toMatchObject({ count: 0, note: expect.stringContaining('清空') })
 })

@@ -562,7 +562,7 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     expect([Number(width), Number(height)]).toEqual([expect.closeTo(595, -1), expect.closeTo(420, -1)])
 
     await open('/invoice')
-    expect((await call('snapshot')).textRest).toContain('browser_pdf')
+    expect((await call('snapshot')).textRest).toContain('PDF')
     expect(readFileSync(String((await call('pdf')).path), 'latin1')).toBe('%PDF-1.4 invoice')
     await open('/') // which breaks off what the viewer still loads, before the journals are looked at
   },

@@ -153,10 +153,9 @@ export const BROWSER_TOOLS = [
       LOCAL_PATH_HINT,
     { ref, selector, fullPage, filePath: string('可选：图片保存路径'), frame, annotate, engine },
   ),
-  // In the first turn too: a link may lead to an invoice, which no other tool can read.
   tool(
     'browser_pdf',
-    { offered: 'browserPdf', changes: 'computer' },
+    { offered: 'browserAdvanced', changes: 'computer' },
     '把当前页面保存为 PDF 文件，返回文件路径。' + LOCAL_PATH_HINT,
     {
       filePath: string('可选：保存路径；省略则用默认位置'),

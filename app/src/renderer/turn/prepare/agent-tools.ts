@@ -73,7 +73,6 @@ async function listTools({ model, prepSessionId, staysInLoop }: AgentToolsOption
     skills: flags.hostControl,
     web: flags.webFetch,
     browser: flags.browser,
-    browserPdf: flags.browser && !weak,
     browserAdvanced: flags.browser && !weak && (await shouldExposeAdvancedBrowserTools(prepSessionId)),
     computer: flags.osControl && !weak,
     camera: flags.camera,

@@ -23,8 +23,7 @@ async function choose(tools: McpToolEntry[], query: string, limit: number) {
 export async function recallMcpTools(query: string, isWeakModel: boolean): Promise<ToolDef[]> {
   const listing = bridge.getMcpRuntimeTools?.({ catalogOnly: true, skipSlow: true })
   const tools = (await withTimeout(listing, CATALOG_TIMEOUT_MS, { mode: 'null' }))?.tools ?? []
-  // It also finds the tools of a server that still starts, or that the turn itself adds.
-  if (!tools.length) return [MCP_TOOL_SCHEMA_TOOL]
+  if (!tools.length) return []
   const { TOOL_RECALL_LIMIT } = ctxLimitsFor()
   const chosen = await choose(
     tools,

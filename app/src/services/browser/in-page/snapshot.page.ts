@@ -265,7 +265,7 @@ function noteOf({ omitted, maxElements, filteredVisible, filteredSamples, blocke
 /** Or the last offer before the cut would pass for the last one on the page, and an invoice for an empty page. */
 function restOfText(text: string) {
   if (document.contentType === PDF_TYPE)
-    return '当前页面是 PDF 文件，它的文字不在快照里：用 browser_pdf 保存原文件，再读取该文件'
+    return '当前页面是 PDF 文件，它的文字不在快照里：把原文件保存到本机，再读取该文件'
   if (text.length <= TEXT_PREVIEW_LENGTH) return undefined
   const way =
     text === bodyText()
