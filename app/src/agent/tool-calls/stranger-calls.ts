@@ -3,7 +3,7 @@
 
 import { fieldsOf, listOf, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import type { McpManager } from '../../services/mcp/manage.ts'
-import { factsOf } from '../catalog/tool-catalog.ts'
+import { factsOf, type ToolName } from '../catalog/tool-catalog.ts'
 import type { ToolSection } from '../catalog/tool-facts.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
 import type { ToolGateway } from '../main-tools/main-tool.ts'
@@ -18,41 +18,74 @@ const WORKSPACE = '这个对话是这台电脑的用户自己的，工作空间�
 const OTHER_TALKS = `${LEAD}：别的对话是这台电脑的用户自己的，只能检索当前对话（scope=session）`
 const OTHERS_JOB = `${LEAD}：这个后台任务不是为对方启动的，不能读取或结束它`
 
-/**
- * Only the calls of a section that change something, or ask the user what somebody else has meant: whoever learns from
- * them later, or works on for them, would take them for the user's own.
- */
-const KEPT_SECTIONS: Partial<Record<ToolSection, string>> = {
-  sessions: `${LEAD}，不能另开对话；请就在这个对话里完成`,
-  questions: `${LEAD}：请把问题写进答复，对方会看到，并在下一条消息里回答`,
-  plans: `${LEAD}，不能新建、修改或运行定时任务；请告诉对方：要由这台电脑的用户来做`,
-  goals: GOALS,
-  goalUpdate: GOALS,
-  skills: USERS_OWN,
-  memory: USERS_OWN,
-  projectMap: USERS_OWN,
-}
-
-/** The user's logins. */
-const KEPT_TOOLS = new Set(['browser_cookies', 'browser_export_storage', 'browser_import_storage'])
-
-const KEPT_ACTIONS: Partial<Record<string, readonly string[]>> = {
-  agent_capability: ['request'],
-  worktree: ['remove', 'apply_run', 'cleanup_run', 'prune'],
-}
-
-const HOST_CHANGES = ['use_workspace', 'connect', 'disconnect', 'port_forward']
-
-/** These show the user himself, or his room. He has only allowed his own agent to look. */
-const SENSES: ReadonlySet<string> = new Set(['computer', 'camera', 'desktopCamera'])
 const WANTS_TO_SEE = '发来这条消息的人想看你的屏幕或摄像头的画面，需要你同意一次。'
-
-/** Each conversation has a browser of its own, with what the user has logged in to there. */
-const BROWSER: ReadonlySet<string> = new Set(['browser', 'browserAdvanced'])
 const WANTS_BROWSER = '发来这条消息的人想用这个对话的浏览器，你在其中登录过的网站也会打开，需要你同意一次。'
-
-const MCP_LOOKS = ['list', 'check_update']
 const WANTS_MCP_CHANGED = '发来这条消息的人想改动你的 MCP 服务，需要你同意一次。'
+
+/** Of a family of tools. An empty one leaves it to such a turn as to any other. */
+interface Rule {
+  /**
+   * Why the calls are refused that change something, or ask the user what somebody else has meant: whoever learns from
+   * them later, or works on for them, would take them for the user's own.
+   */
+  kept?: string
+  /** The question that the user is asked first. */
+  asks?: { reason: string; scope: string }
+}
+
+const OPEN: Rule = {}
+/** It shows the user himself, or his room. He has only allowed his own agent to look. */
+const sees = (scope: string): Rule => ({ asks: { reason: WANTS_TO_SEE, scope: `see:${scope}` } })
+/** Each conversation has a browser of its own, with what the user has logged in to there. */
+const BROWSER: Rule = { asks: { reason: WANTS_BROWSER, scope: 'browser' } }
+
+const RULES: Record<ToolSection, Rule> = {
+  links: OPEN,
+  commands: OPEN,
+  reading: OPEN,
+  writing: OPEN,
+  projectMap: { kept: USERS_OWN },
+  skills: { kept: USERS_OWN },
+  web: OPEN,
+  browser: BROWSER,
+  browserAdvanced: BROWSER,
+  computer: sees('computer'),
+  camera: sees('camera'),
+  desktopCamera: sees('desktopCamera'),
+  pet: OPEN,
+  ssh: OPEN,
+  worktrees: OPEN,
+  peers: OPEN,
+  codeSearch: OPEN,
+  memory: { kept: USERS_OWN },
+  graph: OPEN,
+  plans: { kept: `${LEAD}，不能新建、修改或运行定时任务；请告诉对方：要由这台电脑的用户来做` },
+  goals: { kept: GOALS },
+  goalUpdate: { kept: GOALS },
+  questions: { kept: `${LEAD}：请把问题写进答复，对方会看到，并在下一条消息里回答` },
+  mcp: OPEN,
+  sessions: { kept: `${LEAD}，不能另开对话；请就在这个对话里完成` },
+  subagents: OPEN,
+  fanOut: OPEN,
+  self: OPEN,
+}
+
+function ruleOf(name: ToolName) {
+  const { offered } = factsOf(name)
+  return offered ? RULES[offered] : OPEN
+}
+
+/** Of these tools such a turn has no more than the named actions. */
+const OPEN_ACTIONS: Partial<Record<ToolName, readonly string[]>> = {
+  browser_cookies: [], // the user's logins
+  browser_export_storage: [],
+  browser_import_storage: [],
+  agent_capability: ['list'],
+  worktree: ['', 'list', 'create', 'list_runs', 'preview_run'],
+}
+
+const HOST_LOOKS = ['list', 'status', 'browse', 'home']
+const MCP_LOOKS = ['list', 'check_update']
 
 /** Processes that go on after the turn: each with its session and whom it was started for. */
 const jobs = new Set<string>()
@@ -65,22 +98,21 @@ export interface StrangerCallDeps {
 }
 
 export function createStrangerCalls({ gateway, mcpManager, isPeersOwn }: StrangerCallDeps) {
-  function reasonAgainst(name: string, args: ToolArgs, sessionId: string): string | undefined {
-    const { offered, changes, runsIn } = factsOf(name)
+  function reasonAgainst(name: ToolName, args: ToolArgs, sessionId: string): string | undefined {
+    const { changes, runsIn } = factsOf(name)
     const action = trimmed(args.action)
-    if (name === 'session_set_workspace' || (name === 'ssh' && HOST_CHANGES.includes(action)))
+    if (name === 'session_set_workspace' || (name === 'ssh' && !HOST_LOOKS.includes(action)))
       return isPeersOwn(sessionId) ? undefined : WORKSPACE
     const searches = trimmed(args.query) && !(Number(args.messageId) > 0) // else it reads a message of this conversation
     if (name === 'session_recall' && args.scope !== 'session' && searches) return OTHER_TALKS
-    if (KEPT_TOOLS.has(name) || KEPT_ACTIONS[name]?.includes(action)) return USERS_OWN
-    return offered && (changes !== 'nothing' || runsIn === 'page') ? KEPT_SECTIONS[offered] : undefined
+    if (OPEN_ACTIONS[name]?.includes(action) === false) return USERS_OWN
+    return changes !== 'nothing' || runsIn === 'page' ? ruleOf(name).kept : undefined
   }
 
   /** The question for the user, who also sees who wants it. */
-  function questionFor(name: string, args: ToolArgs, sessionId = '') {
-    const { offered = '' } = factsOf(name)
-    if (SENSES.has(offered)) return { reason: WANTS_TO_SEE, scope: `see:${offered}` }
-    if (BROWSER.has(offered)) return isPeersOwn(sessionId) ? null : { reason: WANTS_BROWSER, scope: 'browser' }
+  function questionFor(name: ToolName, args: ToolArgs, sessionId = '') {
+    const rule = ruleOf(name)
+    if (rule.asks) return rule === BROWSER && isPeersOwn(sessionId) ? null : rule.asks
     const action = trimmed(args.action)
     // A launch is asked about in any turn.
     if (name !== 'mcp_manage' || MCP_LOOKS.includes(action) || mcpManager.describeLaunch(args)) return null
@@ -88,7 +120,7 @@ export function createStrangerCalls({ gateway, mcpManager, isPeersOwn }: Strange
     return { reason: WANTS_MCP_CHANGED, detail, scope: `mcp:${detail}` }
   }
 
-  async function confirm(name: string, args: ToolArgs, { sessionId, signal }: ToolCallContext) {
+  async function confirm(name: ToolName, args: ToolArgs, { sessionId, signal }: ToolCallContext) {
     const mode = gateway.getSandboxMode()
     const question = mode === 'danger-full-access' ? null : questionFor(name, args, sessionId)
     if (!question) return null
@@ -102,7 +134,7 @@ export function createStrangerCalls({ gateway, mcpManager, isPeersOwn }: Strange
 
   /** Carries the call out, as far as the turn may. */
   return async function callFor(
-    name: string,
+    called: string,
     args: ToolArgs,
     ctx: ToolCallContext,
     run: () => Promise<unknown>,
@@ -110,6 +142,7 @@ export function createStrangerCalls({ gateway, mcpManager, isPeersOwn }: Strange
     const { sessionId = '' } = ctx
     const stranger = strangerIn(sessionId)
     if (!stranger) return run()
+    const name = called as ToolName // but for the tools of MCP servers, of which nothing is known
     const reason = reasonAgainst(name, args, sessionId)
     if (reason) return refusal('NOT_FOR_OTHERS', reason)
 
