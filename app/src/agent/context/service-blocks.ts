@@ -6,7 +6,6 @@ import { localNameIn } from '../../foundation/workspace/host-local.ts'
 import type { InvokeRpc } from '../../gateway/methods.ts'
 import type { SettledJobReport } from '../../services/commands/process-handles.ts'
 import { addressWithoutKey } from '../../services/mcp/config/server-config.ts'
-import { formerPlaceOf, wasOnByKey } from '../../services/skills/enabled-store.ts'
 import type { SkillEnabledMap } from '../../services/skills/taxonomy.ts'
 import { isSkillEnabled } from '../../services/skills/taxonomy.ts'
 import { renderSessionGoalBlock } from '../goals/goal-blocks.ts'
@@ -158,8 +157,6 @@ export interface SkillEntry {
   skillPath?: string
   dir?: string
   defaultEnabled?: boolean
-  /** Lies in the project. */
-  ofWorkspace?: boolean
   /** `changed`: differs from what was installed. */
   integrity?: string
   installSource?: string | null
@@ -231,36 +228,6 @@ function formatSkill(skill: RecalledSkill, workspacePath: string): string {
     .join('\n')
 }
 
-/** By folder. A recall by words misses what is said in others: "bill him" means the skill for invoices. */
-function nameOtherSkills(others: readonly SkillEntry[], workspacePath: string): string {
-  if (!others.length) return ''
-  const placed = others.map((skill) => {
-    const [, root = '', folder = ''] = /^(.*)[\\/](.+?)[\\/]SKILL\.md$/i.exec(skillPathOf(skill)) ?? []
-    return { root, label: !skill.name || skill.name === folder ? folder : `${folder}（${skill.name}）` }
-  })
-  return [
-    '其他已启用的技能（这次没有召回；说法或语言不同时也可能正适用，适用就先读它文件夹里的 SKILL.md）：',
-    ...[...Map.groupBy(placed, ({ root }) => root)].map(
-      ([root, skills]) => `- ${localNameIn(workspacePath, root)} 下：${skills.map(({ label }) => label).join('、')}`,
-    ),
-  ].join('\n')
-}
-
-/** The user has switched none of them off, and would be given an invoice without its rules. */
-function nameLostSkills(skills: readonly SkillEntry[], map: SkillEnabledMap): string {
-  const lost = skills.flatMap(({ id, ofWorkspace, installSource }) => {
-    const former = ofWorkspace && formerPlaceOf(id, map)
-    if (former) return `- ${id}（原来在 ${former}）`
-    return !ofWorkspace && !installSource && wasOnByKey(id, map) ? `- ${id}` : []
-  })
-  if (!lost.length) return ''
-  return [
-    '这些技能以前是启用的，现在没有启用（项目文件夹改了名或移动过，或者 SKILL.md 的开头被整段换掉）：',
-    ...lost,
-    '适用于当前任务的，动手前先问用户是否照它做；以后都要用，请他在「设置 → 技能」里重新启用。',
-  ].join('\n')
-}
-
 export function fetchSkillsBlock(
   snapshot: SystemPromptPrepSnapshot,
   { skills: source }: { skills?: SkillSource | null },
@@ -271,24 +238,21 @@ export function fetchSkillsBlock(
     const readEnabledMap = async () => (await source.enabledMap?.()) ?? {}
     const [{ skills }, map] = await Promise.all([source.scan(), readEnabledMap().catch(() => ({}))])
     const enabled = skills.filter((skill) => isSkillEnabled(map, skill))
-    const lost = nameLostSkills(skills, map)
-    if (!enabled.length) return lost && `【相关技能 · 未启用】\n${lost}`
+    if (!enabled.length) return ''
     const limit = lim.SKILL_TOTAL_COUNT
     const selection = await selectSkills(enabled, source, (snapshot.userQuery ?? '').trim(), limit)
-    if (!selection) return ''
+    if (!selection?.skills.length) return ''
     const catalog = new Map(enabled.map((skill) => [skill.id, skill]))
     const workspacePath = workspaceRootOf(snapshot)
-    const listed = selection.skills.slice(0, limit)
-    const entries = listed.map((skill) => formatSkill({ ...catalog.get(skill.id), ...skill }, workspacePath))
-    for (const { id } of listed) catalog.delete(id)
+    const entries = selection.skills
+      .slice(0, limit)
+      .map((skill) => formatSkill({ ...catalog.get(skill.id), ...skill }, workspacePath))
     return [
-      `【相关技能 · 索引 · ${selection.label}】\n执行前请 fs_read_file 读取 SKILL.md。`,
+      `【相关技能 · 索引 · ${selection.label}】`,
+      '执行前请 fs_read_file 读取 SKILL.md。',
+      '',
       entries.join('\n\n---\n\n'),
-      nameOtherSkills([...catalog.values()], workspacePath),
-      lost,
-    ]
-      .filter(Boolean)
-      .join('\n\n')
+    ].join('\n')
   })
 }
 

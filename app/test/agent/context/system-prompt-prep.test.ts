@@ -273,9 +273,6 @@ test('more skills than fit are recalled by the query, and a failed recall says s
     skills: [{ id: '/s/s07/', score: 0.5, semanticScore: 0.25 }],
   }))
   expect(found).toMatch(/^语义召回 · 向量模型】[^#]+### 技能：s07\n> 召回分数：0.500，语义 0.250\n/)
-  const rest = all.slice(1).map(({ id }) => id.slice('/s/'.length, -1))
-  const unmatched = await blockOf('lamp', async () => ({ skills: [] }))
-  expect(unmatched, 'said in other words').toContain(`\n- /s 下：${rest.join('、')}`)
   expect(await blockOf(' ', async () => ({}))).toBe('')
   const fallback = await blockOf('lamp', () => Promise.reject(new Error()))
   expect(fallback).toMatch(/^召回失败 · 已启用降级】[^#]+### 技能：s01\n/)

@@ -151,27 +151,14 @@ test('of more skills than a prompt lists, the enabled ones that fit the request 
   for (const name of ['invoices', 'switched-off']) createUserSkill(userData, { name, description: '导出 invoice 报表' })
   setSkillEnabled(userData, 'builtin:user:switched-off', false)
 
-  async function promptIn(workspacePath = '') {
-    const snapshot = { userQuery: '导出 invoice', runWorkspaceRoot: workspacePath }
-    const services = turnServices(gateway, core.bridge)
-    const { prepSystemPrompt, deps } = buildPrepSystemPromptDeps({ ...services, userData, snapshot })
-    return (await prepSystemPrompt(snapshot, deps)).turnRide
-  }
-  expect((await promptIn()).match(/(?<=【相关技能 · 索引 · |### 技能：).*/g)).toEqual(['关键词召回】', 'invoices'])
-
-  const project = join(userData, 'shop 2027')
-  const [before, after] = [join(userData, 'shop'), project].map((folder) => join(folder, '.zolvar/skills/offers'))
-  writeFiles(after!, { 'SKILL.md': skill('name: offers') })
-  expect(await promptIn(project), 'never switched on').not.toContain('offers')
-  setSkillEnabled(userData, before!, true)
-  expect(await promptIn(project), 'its folder was renamed').toContain(`${after}（原来在 ${before}）`)
-  setSkillEnabled(userData, after!, false)
-  expect(await promptIn(project)).not.toContain('offers')
-
-  const { dir } = createUserSkill(userData, { name: 'letters', description: 'our letters' })
-  expect(await promptIn()).not.toContain(`- ${dir}\n`)
-  writeFiles(dir, { 'SKILL.md': skill('name: letters\ndescription: written anew') })
-  expect(await promptIn(), 'its key was in the old head').toContain(`- ${dir}\n`)
+  const snapshot = { userQuery: '导出 invoice' }
+  const { prepSystemPrompt, deps } = buildPrepSystemPromptDeps({
+    ...turnServices(gateway, core.bridge),
+    userData,
+    snapshot,
+  })
+  const { turnRide } = await prepSystemPrompt(snapshot, deps)
+  expect(turnRide.match(/(?<=【相关技能 · 索引 · |### 技能：).*/g)).toEqual(['关键词召回】', 'invoices'])
 })
 
 // ---- The marketplace ----
