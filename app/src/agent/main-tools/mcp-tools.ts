@@ -15,14 +15,13 @@ import { refusal } from './refusal.ts'
 const MATCHES_DEFAULT = 3
 const MATCHES_MAX = 5
 const DESCRIPTION_MAX = 240
-const OTHER_NAMES_MAX_CHARS = 6000
 const ACTIONS_WITHOUT_RECEIPT = new Set(['list', 'request_credential', 'check_update', 'repair_env'])
 
 const NOTES = {
   noTools: '已启用的 MCP 服务当前没有任何缓存工具；请先在 MCP 设置页刷新工具目录',
   matched:
-    'matched[].agentName 可直接当工具名调用（不必等它进入工具列表）。嵌套字段被折叠时，再用 agentName 模式查完整 schema。others 是其余工具的名字，有更合适的就用 agentName 查它。',
-  noMatch: '没有命中；换个说法，或从 others 里选名字，直接给 agentName',
+    'matched[].agentName 可直接当工具名调用（不必等它进入工具列表）。嵌套字段被折叠时，再用 agentName 模式查完整 schema。',
+  noMatch: '没有命中；换个说法，或直接给 agentName',
 }
 
 const matchOf = ({ agentName, serverId, toolName, description, inputSchema }: McpToolEntry) => ({
@@ -54,15 +53,12 @@ export function createMcpHandlers(shared: MainToolDeps): MainToolHandlers {
     const limit = clampCount(wanted, 1, MATCHES_MAX, MATCHES_DEFAULT)
     const names = await findNames(tools, query, limit)
     const matched = names.flatMap((name) => tools.find(({ agentName }) => agentName === name) ?? []).map(matchOf)
-    // Of a hundred tools, the words of a request may well miss the one that is meant.
-    const others = tools.map(({ agentName }) => agentName).filter((name) => !names.includes(name))
     return {
       ok: true,
       matched,
       total: tools.length,
       note: matched.length ? NOTES.matched : NOTES.noMatch,
       ...unavailable,
-      ...(others.length > 0 && { others: clipped(others.join(' '), OTHER_NAMES_MAX_CHARS) }),
     }
   }
 

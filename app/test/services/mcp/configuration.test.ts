@@ -160,7 +160,6 @@ test("the agent's tools: receipts, refusals, and the search among all tools", as
   expect(await find({ query: 'invoice', agentName: 'x' })).toMatchObject({
     matched: [{ agentName: 'mcp_t__invoice_25' }],
     total: 37,
-    others: expect.stringContaining(' mcp_t__search_26 '),
   })
   expect(await find({ query: 'filler', limit: 9 })).toHaveProperty('matched.length', 5)
 
