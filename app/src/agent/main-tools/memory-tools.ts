@@ -135,11 +135,12 @@ export function createMemoryHandlers({ gateway, userDataPath }: { gateway: Gatew
     }
   }
 
-  /** With their places in the file. A project without it has no memory of its own. */
+  /** With their places in the file, the best match first. A project without it has no memory of its own. */
   async function projectEntries(query: string, root: string) {
     try {
       const entries = parseProjectMemoryEntries(await readProjectMemory(gateway.invokeRpc, root))
-      return entriesAbout(query, entries).map((content) => ({ content, position: entries.indexOf(content) + 1 }))
+      const found = firstOfEach(entriesAbout(query, entries), (content) => content.slice(0, SAME_ENTRY_CHARS))
+      return found.map((content) => ({ content, position: entries.indexOf(content) }))
     } catch {
       return []
     }
@@ -157,14 +158,6 @@ export function createMemoryHandlers({ gateway, userDataPath }: { gateway: Gatew
       args.scope !== 'project' ? gateway.invokeRpc('memory.long_recall', { query, scope: 'global', limit }) : null,
     ])
     const longRows = (recalled?.results ?? []).filter(({ id }) => typeof id === 'number')
-    const ofProject = firstOfEach(entries, ({ content }) => content.slice(0, SAME_ENTRY_CHARS)).map(
-      ({ content, position }) => ({
-        scope: 'project',
-        source,
-        position,
-        content: content.slice(0, CONTENT_MAX_CHARS),
-      }),
-    )
     const ofUser = firstOfEach(longRows, ({ id }) => id)
       .sort((a, b) => (b.score ?? 0) - (a.score ?? 0))
       .map(({ id, kind, importance, score, createdAt, content }) => ({
@@ -178,7 +171,11 @@ export function createMemoryHandlers({ gateway, userDataPath }: { gateway: Gatew
       }))
     // Among hundreds of entries many hold some word of any question; what the user has said must not be hidden by them.
     const placesOfUser = Math.min(ofUser.length, Math.floor(limit / 2))
-    const results = [...ofProject.slice(0, limit - placesOfUser), ...ofUser].slice(0, limit)
+    const ofProject = entries
+      .slice(0, limit - placesOfUser)
+      .sort((a, b) => a.position - b.position)
+      .map(({ content }) => ({ scope: 'project', source, content: content.slice(0, CONTENT_MAX_CHARS) }))
+    const results = [...ofProject, ...ofUser].slice(0, limit)
     if (!results.length) return nothingFound('没找到相关记忆（可能确实没记过，或换个更具体的说法再试）')
     return {
       ok: true,
@@ -186,7 +183,7 @@ export function createMemoryHandlers({ gateway, userDataPath }: { gateway: Gatew
       results,
       note:
         `source=${source} 的条目没有 id：它们就是文件里的一行，改/删请直接编辑文件；` +
-        '新的在前，互相矛盾时以 position 小的为准；' +
+        '新的在前；' +
         '其余带 id 的条目可在用户说记错时交给 memory_forget 归档',
     }
   }

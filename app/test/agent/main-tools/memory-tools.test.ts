@@ -13,7 +13,7 @@ import { writeFiles } from '../../fixtures/files/write-files.ts'
 interface Recalled {
   total: number
   note: string
-  results: { kind?: string; id?: number; position?: number; snippet?: string; content: string }[]
+  results: { kind?: string; id?: number; snippet?: string; content: string }[]
 }
 
 test('earlier conversations and memories are found, each in its own place, and wrong ones archived', async () => {
@@ -55,8 +55,6 @@ test('earlier conversations and memories are found, each in its own place, and w
   await invokeRpc('memory.long_add', { content: 'lantern first', scope: 'global' })
   const memories = await recall('memory_recall', query, { worktreePath: here })
   expect(memories.results.map(({ content }) => content)).toEqual(['Lantern first', `${long} 1`, 'lantern first'])
-  const positions = memories.results.map(({ position }) => position)
-  expect(positions, 'the newer one comes first in the file').toEqual([1, 3, undefined])
   expect(await recall('memory_recall', { query: '锁', scope: 'project' }, { workspacePath: here })).toMatchObject({
     total: 3,
   })
@@ -83,7 +81,10 @@ test('among hundreds of project memories, a question in plain words finds the on
     return results.map(({ content }) => content)
   }
   expect(await recall('怎么部署这个项目')).toEqual(['部署命令是 make ship'])
-  expect((await recall('which port does the server use'))[0]).toContain('4711')
+  expect(await recall('which port does the server use'), 'the newest first').toEqual([
+    ...[...others.slice(0, 6), telling[1]!].map((entry) => entry.slice('- '.length)),
+    'the user wants short answers',
+  ])
   expect((await recall('the answers that the user wants')).at(-1)).toBe('the user wants short answers')
 
   const copy = join(workspacePath, '.zolvar/worktrees/sess-1/main')
