@@ -1,12 +1,10 @@
 // The arguments of a tool call in one short line, for the rows of a trace.
-import { textOf, trimmedString } from '../../foundation/base/unknown-value.ts'
+import { textOf } from '../../foundation/base/unknown-value.ts'
 import { factsOf } from '../catalog/tool-catalog.ts'
 import { type ToolArgs, writtenFileOf } from '../catalog/tool-names.ts'
 
 const BRIEF_CHARS = 120
 const JSON_BRIEF_CHARS = 80
-/** By which a reader knows what a call is about, the most telling first. */
-const TELLING_ARGS = ['question', 'label', 'objective', 'title', 'name', 'task', 'reason', 'url', 'query']
 
 const firstText = (...values: unknown[]) => textOf(values.find(Boolean))
 const behind = (sign: string, value: unknown) => (value ? sign + textOf(value) : '')
@@ -57,11 +55,7 @@ export function formatToolArgsBrief(name: string, args: ToolArgs): string {
       return textOf(args.filePath)
     case 'computer':
       return cut(computerBrief(args))
-    case 'graph':
-      return cut(`${textOf(args.operation)} ${firstText(args.name, args.query, args.path)}`.trim())
     default: {
-      const telling = TELLING_ARGS.map((key) => trimmedString(args[key])).find(Boolean)
-      if (telling) return cut(telling)
       const json = JSON.stringify(args)
       return json.length > JSON_BRIEF_CHARS ? `${cut(json, JSON_BRIEF_CHARS)}…` : json
     }

@@ -373,14 +373,6 @@ function isBackgroundedHostExec(result: unknown): boolean {
 const DOCUMENT_RE = /\{|^(?:\/\*|#|import |<!doctype|<html[\s>])/i
 const BARE_VALUE_RE = /^(?:true|false|ok|null|none)$/i
 
-/** What a command has to say mostly stands at the end of its output. */
-function endOf(text: string, maxChars: number): string {
-  const lines = text.split(/\r?\n/)
-  let end = lines.pop() ?? ''
-  while (lines.length && end.length + lines.at(-1)!.length < maxChars) end = `${lines.pop()}\n${end}`
-  return (lines.length ? '… ' : '') + clipped(end, maxChars)
-}
-
 export function summarizeHostExecResult(result?: unknown, error?: unknown): string {
   if (error) return `错误: ${head(error, 160)}`
   if (!isRecord(result)) return DONE
@@ -390,10 +382,10 @@ export function summarizeHostExecResult(result?: unknown, error?: unknown): stri
   }
   const code = result.code ?? result.exitCode
   const stderr = trimmed(result.stderr)
-  const output = trimmed(result.stdout ?? result.output ?? result.preview)
-  if (isGiven(code) && code !== 0) return joined([`exit ${textOf(code)}`, endOf(stderr || output, 80)])
+  const output = trimmed(result.stdout ?? result.output)
+  if (isGiven(code) && code !== 0) return joined([`exit ${textOf(code)}`, head(stderr || output, 80)])
   if (output.length > 80 && DOCUMENT_RE.test(output)) return `exit ${textOf(code ?? 0)} · 输出 ${output.length} 字`
   if (BARE_VALUE_RE.test(output)) return `exit ${textOf(code ?? 0)} · ${output}`
-  if (output || stderr) return endOf(output || stderr, 100)
+  if (output || stderr) return clipped(output || stderr, 100)
   return isGiven(code) ? `exit ${textOf(code)}` : NO_OUTPUT
 }

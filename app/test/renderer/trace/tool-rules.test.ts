@@ -32,8 +32,6 @@ test.each([
   ['lsp', { operation: 'hover', filePath: 'a.ts', line: 3 }, 'hover a.ts:3'],
   ['web_search', { query: 'q', site: 'a.org', page: 2, engine: 'bing', fetchTop: 3 }, 'q site:a.org p2 [bing] +3篇'],
   ['computer', { action: 'drag', coordinate: [10, 20], to: [1, 2], key: 'shift' }, 'drag (10, 20)→(1, 2) shift'],
-  ['agent_clarify', { question: 'Which?', options: [{ id: 'a', label: 'A' }] }, 'Which?'],
-  ['graph', { operation: 'callers', name: 'pay' }, 'callers pay'],
   ['other', { text: 'y'.repeat(90) }, `{"text":"${'y'.repeat(71)}…`],
   ['grep', { pattern: { toString: 1 } }, ''],
 ])('the brief of %s', (name, args, brief) => expect(formatToolArgsBrief(name, args)).toBe(brief))
