@@ -1,7 +1,6 @@
 // Runs one shell command on this machine, and owns two rules that hold for commands on SSH hosts as well: how long a
 // command may run and how much of its output is kept, and when a command counts as finished.
 
-import { type ChildProcess, type StdioOptions, spawn } from 'node:child_process'
 import type { EventEmitter } from 'node:events'
 import type { Readable } from 'node:stream'
 import { StringDecoder } from 'node:string_decoder'
@@ -20,6 +19,7 @@ import {
   terminateTree,
   trimOutput,
 } from './process-handles.ts'
+import { type PipedProcess, startOnPipes } from './real-pipes.ts'
 import { cmdArguments, commandInterpreter } from './windows-command.ts'
 
 const EXEC_TIMEOUT_DEFAULT_MS = 90_000
@@ -229,19 +229,19 @@ export const movedToBackgroundHint = (windowMs: number, handle: string) =>
   `用 host_proc action=output id=${handle} 读后续输出，action=kill id=${handle} 结束。`
 
 /** Listens for as long as the child writes: the handle of the command shows this output too, and keeps nothing else of it. */
-function collectOutput(child: ChildProcess, keepWhole: boolean) {
+function collectOutput({ out, err }: PipedProcess, keepWhole: boolean) {
   const [stdout, stderr] = [createTailText(EXEC_OUTPUT_MAX_CHARS), createTailText(EXEC_OUTPUT_MAX_CHARS)]
   const file = createOutputFile(() => stdout.uncut + stderr.uncut)
-  const collect = (stream: Readable | null, text: typeof stdout) => {
+  const collect = (stream: Readable, text: typeof stdout) => {
     const decode = createOutputStreamDecoder()
-    stream?.on('data', (chunk: Buffer) => {
+    stream.on('data', (chunk: Buffer) => {
       const part = decode(chunk)
       text.append(part)
       if (keepWhole && stdout.dropped + stderr.dropped > 0) file.append(part)
     })
   }
-  collect(child.stdout, stdout)
-  collect(child.stderr, stderr)
+  collect(out, stdout)
+  collect(err, stderr)
   const output: ShellOutputBuffer = {
     get stdout() {
       return stdout.text
@@ -269,12 +269,13 @@ export async function runShell(
   if (signal?.aborted) throw Object.assign(new Error('已停止'), { name: 'AbortError' })
   const cwd = resolveSpawnCwd(options.cwd)
 
-  const child: ShellChild = spawnShell(command, cwd)
+  const started = startShell(command, cwd)
+  const child: ShellChild = started.child
   const sessionId = options.sessionId?.trim()
   if (sessionId) child.__zolvarSessionId = sessionId
   activeShellChildren.add(child)
 
-  const { output, file } = collectOutput(child, options.keepWholeOutput === true)
+  const { output, file } = collectOutput(started, options.keepWholeOutput === true)
   const entry = trackProcess === true ? registerProcessHandle({ command, cwd, sessionId, child, output }) : null
 
   return new Promise((resolve, reject) => {
@@ -340,7 +341,7 @@ export async function runShell(
         })
         // A stop of the agent still reaches it.
         activeShellChildren.add(child)
-        child.once('close', () => activeShellChildren.delete(child))
+        started.life.once('close', () => activeShellChildren.delete(child))
         return
       }
       void terminateTree(child.pid, { child })
@@ -352,7 +353,7 @@ export async function runShell(
     child.on('error', (error) => {
       if (!child.pid) fail(stopRequested ? shellStopFailure() : error)
     })
-    attachExecSettlement({ out: child.stdout, err: child.stderr, life: child }).then(
+    attachExecSettlement(started).then(
       ({ code, settledBy }) => finish(code, settledBy),
       () => {}, // the error event has already failed the command
     )
@@ -363,12 +364,10 @@ export async function runShell(
  * On POSIX systems the shell leads a process group, so that a stop reaches all that the command has started. Nobody will
  * ever type anything: programs that read their input, as `rg` does wherever it is no terminal, find it at its end.
  */
-function spawnShell(command: string, cwd: string): ChildProcess {
-  const stdio: StdioOptions = ['ignore', 'pipe', 'pipe']
-  if (process.platform !== 'win32') return spawn('/bin/sh', ['-c', command], { cwd, stdio, detached: true })
-  return spawn(commandInterpreter(), cmdArguments(command), {
+function startShell(command: string, cwd: string): PipedProcess {
+  if (process.platform !== 'win32') return startOnPipes('/bin/sh', ['-c', command], { cwd, detached: true })
+  return startOnPipes(commandInterpreter(), cmdArguments(command), {
     cwd,
-    stdio,
     windowsHide: true,
     windowsVerbatimArguments: true,
   })

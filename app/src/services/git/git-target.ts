@@ -1,11 +1,13 @@
 // The one way to git: a repository in a folder of this machine or of an SSH host, and the files beside it.
 
-import { execFile } from 'node:child_process'
+import { execFile, type SpawnOptions } from 'node:child_process'
 import { access, lstat, open, readdir, readlink, unlink } from 'node:fs/promises'
 import path from 'node:path'
 import { codedError } from '../../foundation/base/coded-error.ts'
-import { messageOf } from '../../foundation/base/unknown-value.ts'
+import { codeOf, messageOf } from '../../foundation/base/unknown-value.ts'
 import { shellQuoteSingle } from '../../foundation/workspace/remote-path.ts'
+import { startOnPipes } from '../commands/real-pipes.ts'
+import { attachExecSettlement } from '../commands/shell-runner.ts'
 import { encodeExactly } from '../files/file-content.ts'
 import type { SshExecResult } from '../ssh/ssh-session-manager.ts'
 import { WITHOUT_FOREIGN_PROGRAMS, withoutForeignPrograms } from './foreign-programs.ts'
@@ -27,8 +29,6 @@ const FILE_MISSING_STATUS = 44
 const NOT_INSTALLED_STATUS = 127
 /** An SSH session keeps only the newest characters of longer output. */
 const REMOTE_OUTPUT_MAX_BYTES = 512 * 1024
-/** After git has ended, what a hook has left running may still hold its output. */
-const HOOK_OUTPUT_GRACE_MS = 400
 /** As much as every command line takes, quoting for a remote shell included. */
 const PATHS_MAX_CHARS = 24_000
 
@@ -182,6 +182,21 @@ function gitEnvironment(hooks: boolean): NodeJS.ProcessEnv {
   return hooks ? env : { ...env, ...PLAIN_ENV }
 }
 
+/** Hooks and filters are programs of the user's. What they leave running may hold git's output for ever. */
+async function runWithPrograms(words: string[], settings: SpawnOptions, lateFailure: string): Promise<GitRunResult> {
+  try {
+    const { child, out, err, life } = startOnPipes('git', words, settings)
+    const options = { accumulate: true, maxChars: GIT_MAX_BUFFER } as const
+    const { code, stdout, stderr } = await attachExecSettlement({ out, err, life }, options)
+    out.destroy()
+    err.destroy()
+    return { ok: code === 0, code: code ?? 1, stdout, stderr: stderr || (child.killed ? lateFailure : '') }
+  } catch (error) {
+    const code = codeOf(error) === 'ENOENT' ? NOT_INSTALLED_STATUS : 1
+    return { ok: false, code, stdout: '', stderr: messageOf(error) }
+  }
+}
+
 function createLocalGitTarget(folder: string): GitTransport {
   const root = path.resolve(folder)
   const at = (rel: string) => path.join(root, rel)
@@ -200,6 +215,8 @@ function createLocalGitTarget(folder: string): GitTransport {
       timeout: clampTimeout(timeoutMs),
       windowsHide: true,
     }
+    const lateFailure = `git ${args[0]} 未在 ${settings.timeout}ms 内完成`
+    if (filters) return runWithPrograms(words, settings, lateFailure)
     return new Promise<GitRunResult>((resolve) => {
       const git = execFile('git', words, settings, (error, stdout, stderr) => {
         if (!error) return resolve({ ok: true, code: 0, stdout, stderr })
@@ -208,16 +225,10 @@ function createLocalGitTarget(folder: string): GitTransport {
         if (typeof error.code === 'number') return resolve({ ok: false, code: error.code, stdout, stderr })
         if ((error.code as unknown) === 'ENOENT')
           return resolve({ ok: false, code: NOT_INSTALLED_STATUS, stdout, stderr: error.message })
-        const reason = error.killed ? `git ${args[0]} 未在 ${settings.timeout}ms 内完成` : error.message
-        resolve({ ok: false, code: 1, stdout, stderr: stderr || reason })
+        resolve({ ok: false, code: 1, stdout, stderr: stderr || (error.killed ? lateFailure : error.message) })
       })
       git.stdin?.on('error', () => {}) // it never reads
       git.stdin?.end()
-      if (hooks)
-        git.once('exit', () => {
-          setTimeout(() => git.stdout?.destroy(), HOOK_OUTPUT_GRACE_MS).unref()
-          setTimeout(() => git.stderr?.destroy(), HOOK_OUTPUT_GRACE_MS).unref()
-        })
     }).catch((error): GitRunResult => ({ ok: false, code: 1, stdout: '', stderr: (error as Error).message }))
   }
 

@@ -1,12 +1,12 @@
 // An interactive shell on this machine for the terminal pane. It talks over pipes: no terminal device is involved.
 
-import { spawn } from 'node:child_process'
 import { existsSync, readFileSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, resolve, win32 } from 'node:path'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { createOutputStreamDecoder } from '../commands/console-decoding.ts'
 import { terminateTree } from '../commands/process-handles.ts'
+import { startOnPipes } from '../commands/real-pipes.ts'
 import { attachExecSettlement } from '../commands/shell-runner.ts'
 
 /** A shell as the terminal pool knows it, on this machine or on an SSH host. */
@@ -33,6 +33,13 @@ export interface TerminalSessionOptions {
 /** What bash says when it starts on pipes. It looks like a failure, and nobody can mend it. */
 const NO_TERMINAL_RE = /^bash: (?:cannot set terminal process group .*|no job control in this shell)\n/gm
 
+const ARGS_BY_SHELL: Record<string, string[]> = {
+  // The pane shows what is typed; bash's own line editor would show it a second time.
+  bash: ['--noediting', '-i'],
+  // On a pipe it would wait for the end of all input before it runs the first line.
+  fish: ['-i', '-c', 'while fish_prompt; or true; and read -l zolvar_line; eval $zolvar_line; end'],
+}
+
 const isWindows = process.platform === 'win32'
 
 export function createTerminalSession({ cwd: wanted, onData, onExit }: TerminalSessionOptions): TerminalHandle {
@@ -41,7 +48,13 @@ export function createTerminalSession({ cwd: wanted, onData, onExit }: TerminalS
   const { shell, args } = findShell()
   // In a session of its own the shell can't reach for the terminal that the application was started from, and what it
   // starts ends with it.
-  const child = spawn(shell, args, { cwd, env: shellEnvironment(), detached: !isWindows, windowsHide: true })
+  const { child, stdin, out, err, life } = startOnPipes(shell, args, {
+    cwd,
+    env: shellEnvironment(),
+    detached: !isWindows,
+    windowsHide: true,
+    hasInput: true,
+  })
   const editLine = createLineEditor(isWindows ? '\r\n' : '\n')
   let ended = false
   const send = (text: string) => {
@@ -51,17 +64,17 @@ export function createTerminalSession({ cwd: wanted, onData, onExit }: TerminalS
     ended = true
     onExit(code)
   }
-  child.stdin.on('error', () => {}) // the end of the shell is reported by itself
+  stdin?.on('error', () => {}) // the end of the shell is reported by itself
 
   // The caller needs the handle before the first text comes; until it is listened to, output waits in the pipes.
   setImmediate(() => {
     if (requested && requested !== cwd) send(`[工作目录不可用，已改用] ${cwd}\r\n`)
-    for (const stream of [child.stdout, child.stderr]) {
+    for (const stream of [out, err]) {
       const decode = isWindows ? createOutputStreamDecoder() : createUtf8StreamDecoder()
       stream.on('data', (chunk: Buffer) => send(decode(chunk).replace(NO_TERMINAL_RE, '')))
     }
   })
-  attachExecSettlement({ life: child }).then(
+  attachExecSettlement({ life }).then(
     ({ code }) => end(code),
     (error: Error) => {
       send(`\r\n[终端启动失败] ${error.message}\r\n`)
@@ -72,11 +85,11 @@ export function createTerminalSession({ cwd: wanted, onData, onExit }: TerminalS
   return {
     write(text) {
       const { finished, echo } = editLine(text)
-      if (finished && child.stdin.writable) child.stdin.write(finished)
+      if (finished && stdin?.writable) stdin.write(finished)
       return echo
     },
     async kill() {
-      child.stdin.end() // lets it save its history; an interactive shell ignores the first signal
+      stdin?.end() // lets it save its history; an interactive shell ignores the first signal
       // Windows lets programs outlive the console that they were started from.
       if (isWindows) child.kill()
       else await terminateTree(child.pid, { child })
@@ -139,8 +152,7 @@ function findShell(): { shell: string; args: string[] } {
   if (!isWindows) {
     const shell = process.env['SHELL'] || '/bin/bash'
     if (!existsSync(shell)) throw codedError('ENOENT', `Shell 不存在: ${shell}`)
-    // The pane shows what is typed; bash's own line editor would show it a second time.
-    return { shell, args: basename(shell) === 'bash' ? ['--noediting', '-i'] : ['-i'] }
+    return { shell, args: ARGS_BY_SHELL[basename(shell)] ?? ['-i'] }
   }
   const candidates = [
     process.env['COMSPEC'],

@@ -28,7 +28,7 @@ test('time-outs are clamped', () => {
 
 test('a finished command gives its code, output and folder', async () => {
   const cwd = tempDir()
-  expect(await runShell('pwd; echo 错误 >&2; exit 3', { cwd })).toEqual({
+  expect(await runShell('pwd >/dev/stdout; echo 错误 >/dev/stderr; exit 3', { cwd })).toEqual({
     code: 3,
     stdout: cwd,
     stderr: '错误',

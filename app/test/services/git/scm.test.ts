@@ -204,7 +204,9 @@ test('a refused commit says why, in every language and whatever a hook prints', 
   write('a')
   git('add', 'a')
   const hook = path.join(hooks, 'pre-commit')
-  writeFileSync(hook, '#!/bin/sh\necho "user.name is undefined, nothing to commit"; exit 1\n', { mode: 0o755 })
+  writeFileSync(hook, '#!/bin/sh\necho "user.name is undefined, nothing to commit" >/dev/stderr; exit 1\n', {
+    mode: 0o755,
+  })
   expect(await scmCommit(target, { message: 'x' })).toMatchObject({
     code: 'COMMIT_FAILED',
     error: expect.stringMatching(/is undefined/),

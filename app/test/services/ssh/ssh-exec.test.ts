@@ -153,7 +153,7 @@ testSsh.for(LOGIN_SHELLS)(
     await connectTrusting(ssh.connect, server.login)
     const folder = join(tempDir(), 'it\'s a "文件夹" %s !!')
     mkdirSync(folder)
-    const command = `pwd\nprintf '%s|' 'a\\nb' "it's" !! \`echo 完\` '${'长'.repeat(20_000)}' >&2; exit 3`
+    const command = `pwd\nprintf '%s|' 'a\\nb' "it's" !! \`echo 完\` '${'长'.repeat(20_000)}' >/dev/stderr; exit 3`
     for (const loginFiles of [true, false])
       expect(await ssh.exec(command, folder, 0, { loginFiles })).toMatchObject({
         code: 3,

@@ -6,8 +6,8 @@ import { createTerminalSession, type TerminalHandle } from '../../../src/service
 import { tempDir, tempHome } from '../../fixtures/files/temp-dir.ts'
 import { waitFor } from '../../fixtures/waiting.ts'
 
-function openShell(cwd: string) {
-  vi.stubEnv('SHELL', '/bin/bash')
+function openShell(cwd: string, shell = '/bin/bash') {
+  vi.stubEnv('SHELL', shell)
   tempHome() // no start files of this user
   let output = ''
   let handle: TerminalHandle | undefined
@@ -26,11 +26,11 @@ function openShell(cwd: string) {
   return { handle: handle!, ended, shows, getOutput: () => output }
 }
 
-test('a shell takes input, shows both streams and reports its code', async () => {
+test.for(['/bin/bash', '/usr/bin/fish'])('%s takes input, shows both streams and reports its code', async (shell) => {
   const cwd = tempDir()
-  const { handle, ended, shows, getOutput } = openShell(cwd)
-  expect(handle).toMatchObject({ shell: '/bin/bash', cwd })
-  handle.write("pwd; printf '\\344\\270'; sleep 0.1; printf '\\255\\n'; echo 错误 >&2\n")
+  const { handle, ended, shows, getOutput } = openShell(cwd, shell)
+  expect(handle).toMatchObject({ shell, cwd })
+  handle.write("pwd; printf '\\344\\270'; sleep 0.1; printf '\\255\\n'; echo 错误 >/dev/stderr\n")
   await shows(cwd)
   await shows('中')
   await shows('错误')

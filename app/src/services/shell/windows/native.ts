@@ -1,4 +1,4 @@
-// The way into the libraries of Windows. Nothing is loaded before its first use, so every system may import it.
+// The way into the libraries of the system, nearly all of them those of Windows. Nothing is loaded before its first use.
 import { createRequire } from 'node:module'
 import type Koffi from 'koffi'
 import type { Size } from '../shell.ts'
