@@ -105,12 +105,15 @@ testSsh('a session on an SSH host reads, writes, searches and runs as one on thi
   expect(atHome.path).toBe(join(server.home, 'a.txt'))
   const elsewhere = (sessionId: string, pattern: string) => gateway.invokeRpc('fs.glob', { pattern, sessionId })
   expect(await elsewhere('there', '~/*.txt')).toMatchObject({ ok: false, errorCode: 'GLOB_OUTSIDE_WORKSPACE' })
-  writeFiles(dirname(here), { 'beside/b.txt': '' })
+  writeFiles(dirname(here), { 'beside/b.txt': 'needle' })
   for (const pattern of ['../beside/*.txt', join(dirname(here), 'beside/*')])
     expect(await elsewhere('here', pattern)).toMatchObject({ files: [join(dirname(here), 'beside/b.txt')] })
   expect(await elsewhere('here', '/src/*.ts')).toMatchObject({ files: ['src/main.ts'] })
-  const grepped = await both('fs.grep', { pattern: 'needle', glob: '../*/*.txt' })
-  expect(grepped).toMatchObject([1, 2].map(() => ({ answer: { errorCode: 'GLOB_OUTSIDE_WORKSPACE' } })))
+  const grepped = await both('fs.grep', { pattern: 'needle', glob: '../beside/*.txt' })
+  expect(grepped).toMatchObject([
+    { answer: { matches: [{ path: join(dirname(here), 'beside/b.txt') }] } },
+    { answer: { errorCode: 'GLOB_OUTSIDE_WORKSPACE' } },
+  ])
   execFileSync('diff', ['-r', here, there]) // fails on the first difference
   const jobs = { sessionId: 'there', includeFinished: true }
   const { processes } = (await gateway.invokeRpc('host.proc_list', jobs)) as { processes: ProcessHandle[] }

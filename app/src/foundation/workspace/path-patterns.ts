@@ -36,6 +36,14 @@ export function expandBraces(glob: string): string[] {
   return globs
 }
 
+/** Without wildcards a glob may name a folder, whose files are meant, or a file with brackets in its name. */
+export function withPlacesNamed(glob: string): string {
+  const name = glob.trim().replace(/^\/|\/+$/g, '')
+  if (!name || /^!|[*?{},]/.test(name)) return glob
+  const place = /\/./.test(glob) ? name : `**/${name}`
+  return `{${[place, place.replace(/[[\]]/g, '?')].flatMap((one) => [one, `${one}/**`]).join(',')}}`
+}
+
 /** The folders that a glob calls by name, maybe with wildcards behind a dot: `.github` and `src` of `.github/src/*.ts`. */
 export function foldersNamedIn(glob: string): string[] {
   if (glob.trim().startsWith('!')) return [] // what is left out is not called for

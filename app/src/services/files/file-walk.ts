@@ -9,6 +9,7 @@ import {
   globToRegExp,
   isGitIgnored,
   parseGitignoreLines,
+  withPlacesNamed,
 } from '../../foundation/workspace/path-patterns.ts'
 import { IGNORED_DIRS, shouldSkipDir, shouldSkipFile } from '../../foundation/workspace/source-files.ts'
 
@@ -52,12 +53,13 @@ export async function hiddenFoldersLeftOut(root: string): Promise<string[]> {
  */
 export async function walkFiles(
   root: string,
-  glob: string,
+  given: string,
   limit: number,
   maxWalk: number,
   useGitignore = false,
   scope = '',
 ): Promise<{ files: string[]; truncated: boolean }> {
+  const glob = withPlacesNamed(given)
   // `!dist/**` leaves out what a `.gitignore` of that line would.
   const [, leftOut] = /^\s*!(.*)/s.exec(glob) ?? []
   const ownRules = leftOut === undefined ? [] : parseGitignoreLines(expandBraces(leftOut).join('\n'), '')

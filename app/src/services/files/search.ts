@@ -1,13 +1,13 @@
 // Searches a folder of this machine by content and by name: with ripgrep, or without it by a bounded walk.
 import { isUtf8 } from 'node:buffer'
 import { spawn } from 'node:child_process'
-import { statSync } from 'node:fs'
+import { readFileSync, statSync } from 'node:fs'
 import { readdir, readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { createContext, Script } from 'node:vm'
 import { createLineSplitter } from '../../foundation/base/line-splitter.ts'
-import { escapeRegex, foldersNamedIn, globToRegExp } from '../../foundation/workspace/path-patterns.ts'
+import { escapeRegex, foldersNamedIn, withPlacesNamed } from '../../foundation/workspace/path-patterns.ts'
 import { shouldSkipDir, shouldSkipFile } from '../../foundation/workspace/source-files.ts'
 import { decodeConsoleBytes } from '../commands/console-decoding.ts'
 import { bufferLooksBinary } from '../git/git-target.ts'
@@ -24,7 +24,7 @@ const MAX_FILE_BYTES = 1024 * 1024
 
 const RG_TIMEOUT_MS = 20_000
 const RG_QUIET_MS = 40
-const RG_HINT_TIMEOUT_MS = 5000
+const RG_WORD_TIMEOUT_MS = 5000
 const RG_OUTPUT_MAX_CHARS = 8 * 1024 * 1024
 /** Match and context records read from one answer of ripgrep. */
 export const MAX_RAW_GREP_ITEMS = 20_000
@@ -173,94 +173,59 @@ export async function grepWorkspace(
   const limit = clampLimit(options.maxResults, DEFAULT_GREP_LIMIT, MAX_GREP_LIMIT)
   const context = resolveGrepContext(options)
   const type = String(options.type ?? '').trim()
-  const scopeArgs = (isRegex: boolean, hidden?: readonly string[], pattern = options.pattern) => [
+  const args = [
+    // The file name also when a single file is searched: the count is read from behind it.
+    ...(options.count === true ? ['--count-matches', '--with-filename'] : ['--json']),
     ...['--no-config', '--max-filesize', '1M', ...ignoreArgs],
-    ...(isRegex ? [] : ['-F']),
+    ...(options.regex === true ? [] : ['-F']),
     ...(options.caseInsensitive === true ? ['-i'] : []),
     ...rgFileArgs(glob, excludedFolders(toRelative(searchPath, base)), { hidden }),
     ...(type ? [`--type=${type}`] : []),
     ...(options.multiline === true ? ['-U', '--multiline-dotall'] : []),
-    // The size of each file is asked for by its path, so a short one is quicker.
-    ...['--', pattern, searchPath === base ? '.' : searchPath],
-  ]
-  const args = [
-    // The file name also when a single file is searched: the count is read from behind it.
-    ...(options.count === true ? ['--count-matches', '--with-filename'] : ['--json']),
     ...(options.count !== true && context.before > 0 ? ['-B', String(context.before)] : []),
     ...(options.count !== true && context.after > 0 ? ['-A', String(context.after)] : []),
-    ...scopeArgs(options.regex === true, hidden),
+    // The size of each file is asked for by its path, so a short one is quicker.
+    ...['--', options.pattern, searchPath === base ? '.' : searchPath],
   ]
   let probe: Promise<OversizeSkipped | null> | undefined
-  const documents: string[] = []
-  const asked = type ? null : matchesEveryPath(glob) || glob.startsWith('!') ? /^/ : globToRegExp(glob)
-  const addDocument = (file: string) => asked?.test(file) && documents.push(file)
-  const probeOnce = () => (probe ??= probeOversizeFiles(base, searchPath, addDocument).catch(() => null)) // only a hint
-  const runRg = (found: MatchReader, encoding: string[], onQuiet?: () => unknown) =>
-    spawnRg([...encoding, ...args], base, {
+  const probeOnce = () => (probe ??= probeOversizeFiles(base, searchPath).catch(() => null)) // only a hint
+  async function runRg(isLeftOut: IsWithheld, encoding: string[] = []): Promise<GrepAnswer | null> {
+    let count = 0
+    function addCount(line: string) {
+      const [, file = '', matches] = /^(.*):(\d+)\s*$/.exec(line) ?? []
+      if (matches && !isLeftOut(path.resolve(base, file))) count += Number(matches)
+    }
+    const found = createMatchReader(base, isLeftOut)
+    const run = await spawnRg([...encoding, ...args], base, {
       timeoutMs: options.timeoutMs,
-      onQuiet,
-      onLine: options.count === true ? found.addCount : found.add,
+      onQuiet: probeOnce,
+      onLine: options.count === true ? addCount : found.add,
     })
-  const found = createMatchReader(base, isWithheld)
-  const otherwise = encodingsToTry(options.pattern).map((encoding) => ({
-    encoding,
-    found: createMatchReader(base, isWithheld),
-  }))
-  const filesWithHit = async (args: string[]) => {
-    const files = await listFilesWithHit(base, args)
-    return files.filter((file) => !isWithheld(file)).map((file) => toRelative(file, base))
-  }
-  const printed = options.regex === true ? null : withPrintedQuotes(options.pattern)
-  const inPrint = printed ? filesWithHit(scopeArgs(true, hidden, printed)) : []
-  const [run, ...otherRuns] = await Promise.all([
-    runRg(found, [], probeOnce),
-    ...otherwise.map(({ encoding, found }) => runRg(found, [`--encoding=${encoding}`])),
-  ])
-  for (const [at, other] of otherwise.entries()) if (otherRuns[at]) await found.addFilesOtherwise(other.found)
-  const killed = [run, ...otherRuns].some((run) => run?.killed === true)
-  let answer: GrepResult
-  if (!run) answer = await grepJsFallback(base, searchPath, limit, context, { ...options, glob }, isWithheld)
-  else if (options.count === true)
-    answer = { ok: true, matches: [], count: found.count(), truncated: killed, source: 'rg', countOnly: true }
-  else {
+    if (!run) return null
+    if (options.count === true)
+      return { ok: true, matches: [], count, truncated: run.killed, source: 'rg', countOnly: true }
     const matches = found.hits(limit, context)
-    answer = { ok: true, matches, truncated: killed || matches.length >= limit, source: 'rg', context }
+    return { ok: true, matches, truncated: run.killed || matches.length >= limit, source: 'rg', context }
   }
-  const explained = withDocumentsHint(await withOversizeHint(answer, probeOnce), documents)
-  if (!run || killed || !explained.ok) return explained
-  if (!isWithoutHit(explained)) return withQuotesHint(explained, await inPrint)
-  const mayBeRegex = options.regex !== true && /[\\^$*+?()[\]{}|]/.test(options.pattern) // a dot alone is one, as in `a.json`
-  const isRegex = options.regex === true
-  const [elsewhere, byRegex] = await Promise.all([
-    filesWithHit(['--no-ignore', '-i', ...scopeArgs(isRegex, hidden)]), // mostly none, and then one search has told both
-    mayBeRegex ? filesWithHit(scopeArgs(true, hidden)) : [],
-  ])
-  const [ignored, inOtherCase] = elsewhere.length
-    ? await Promise.all([
-        filesWithHit(['--no-ignore', ...scopeArgs(isRegex)]),
-        filesWithHit(['-i', ...scopeArgs(isRegex, hidden)]),
-      ])
-    : [[], []]
-  const hinted = withCaseHint(withRegexHint(withIgnoredHint(explained, ignored), byRegex), inOtherCase)
-  return withQuotesHint(hinted, await inPrint)
+  let answer: GrepResult =
+    (await runRg(isWithheld)) ??
+    (await grepJsFallback(base, searchPath, limit, context, { ...options, glob }, isWithheld))
+  const encoding = otherEncodingFor(options.pattern)
+  if (encoding && isWithoutHit(answer) && answer.source === 'rg' && !answer.truncated)
+    answer = (await runRg((file) => isWithheld(file) || isUtf8File(file), [`--encoding=${encoding}`])) ?? answer
+  return withOversizeHint(answer, probeOnce)
 }
 
 /** Absolute paths. None where ripgrep is missing. */
-async function listFilesWithHit(root: string, args: readonly string[]): Promise<string[]> {
+export async function findFilesWithWord(root: string, word: string, glob: string): Promise<string[]> {
   const files: string[] = []
-  await spawnRg(['--files-with-matches', ...args], root, {
-    timeoutMs: RG_HINT_TIMEOUT_MS,
+  const args = ['--files-with-matches', '--no-config', '--max-filesize=1M', '-F', '-w']
+  await spawnRg([...args, ...rgFileArgs(glob, excludedFolders('')), '--', word, '.'], root, {
+    timeoutMs: RG_WORD_TIMEOUT_MS,
     onLine: (line) => line.trim() && files.push(path.resolve(root, line.trim())),
   })
   return files.sort(comparePaths)
 }
-
-export const findFilesWithWord = (root: string, word: string, glob: string) =>
-  listFilesWithHit(root, [
-    ...['--no-config', '--max-filesize=1M', '-F', '-w'],
-    ...rgFileArgs(glob, excludedFolders('')),
-    ...['--', word, '.'],
-  ])
 
 export async function globWorkspace(root: string, options: GlobOptions): Promise<GlobResult> {
   const base = path.resolve(root)
@@ -329,10 +294,11 @@ export function globBelow(root: string, glob: string): string {
  * that matches everything would bring back all that they hide.
  */
 export function rgFileArgs(
-  glob: string,
+  given: string,
   excluded: readonly string[],
   { hidden = ['.*'], quote = (text) => text }: { hidden?: readonly string[]; quote?: (text: string) => string } = {},
 ) {
+  const glob = withPlacesNamed(given)
   // Names from a Mac spell an "ü" with two characters.
   const spellings = new Set([glob, glob.normalize('NFC'), glob.normalize('NFD')])
   const own = matchesEveryPath(glob) ? [] : [...spellings].map(inAnyCase)
@@ -408,27 +374,24 @@ export interface RgRecord {
   text: string
 }
 
-/**
- * Excel still saves many a table in the encoding of its Windows, GBK or that of the West. Whatever is not ASCII has other
- * bytes there, and would count as not there.
- */
-function encodingsToTry(pattern: string): string[] {
-  if (/^[\0-\x7f]*$/.test(pattern)) return []
-  return /^[\0-\xff€‘’“”–—]*$/.test(pattern) ? ['gbk', 'windows-1252'] : ['gbk']
+/** Excel still saves many a table in the encoding of its Windows, where only ASCII has the same bytes. */
+function otherEncodingFor(pattern: string): string | null {
+  if (/^[\0-\x7f]*$/.test(pattern)) return null
+  return /\p{Script=Latin}/u.test(pattern.replace(/[\0-\x7f]/g, '')) ? 'windows-1252' : 'gbk'
 }
 
-type MatchReader = ReturnType<typeof createMatchReader>
+function isUtf8File(file: string) {
+  try {
+    return isUtf8(readFileSync(file))
+  } catch {
+    return true // gone or not readable
+  }
+}
 
 /** Files come in any order, since ripgrep searches several at a time; the answer has them sorted. */
 function createMatchReader(root: string, isWithheld: IsWithheld) {
   const files = new Map<string, RgRecord[]>()
-  const counts = new Map<string, number>()
   let accepted = 0
-
-  function addCount(line: string) {
-    const [, file = '', matches] = /^(.*):(\d+)\s*$/.exec(line) ?? []
-    if (matches && !isWithheld(path.resolve(root, file))) counts.set(file, Number(matches))
-  }
 
   function add(line: string) {
     if (accepted >= MAX_RAW_GREP_ITEMS) return
@@ -439,10 +402,8 @@ function createMatchReader(root: string, isWithheld: IsWithheld) {
     accepted++
     const records = files.get(file) ?? []
     if (records.length === 0) files.set(file, records)
-    const isMatch = record.type === 'match'
-    if (isMatch) counts.set(file, (counts.get(file) ?? 0) + 1)
     records.push({
-      isMatch,
+      isMatch: record.type === 'match',
       line: record.data.line_number || 1,
       text: partWithMatch(textOfLines(record.data.lines).replace(/\n$/, ''), matchPlaceOf(record.data)),
     })
@@ -457,20 +418,7 @@ function createMatchReader(root: string, isWithheld: IsWithheld) {
     return collectHits(sorted, limit, context)
   }
 
-  const count = () => counts.values().reduce((sum, matches) => sum + matches, 0)
-
-  /** From a search that took every file for one of another encoding. */
-  async function addFilesOtherwise(found: Pick<MatchReader, 'files' | 'counts'>) {
-    for (const [file, matches] of found.counts) {
-      if (matches <= (counts.get(file) ?? 0)) continue
-      const bytes = await readFile(path.resolve(root, file)).catch(() => null)
-      if (!bytes || isUtf8(bytes)) continue
-      counts.set(file, matches)
-      files.set(file, found.files.get(file) ?? [])
-    }
-  }
-
-  return { files, counts, add, addCount, hits, count, addFilesOtherwise }
+  return { add, hits }
 }
 
 /** Context goes by the place among a file's records, and leaves out the lines that match themselves. */
@@ -573,7 +521,7 @@ async function grepJsFallback(
     (file) => (extensions?.includes(path.extname(file).toLowerCase()) ?? true) && !isWithheld(path.join(root, file)),
   )
 
-  const decode = encodingsToTry(options.pattern).length ? decodeConsoleBytes : (bytes: Buffer) => bytes.toString('utf8')
+  const decode = otherEncodingFor(options.pattern) ? decodeConsoleBytes : (bytes: Buffer) => bytes.toString('utf8')
   const countOnly = options.count === true
   const matches: GrepHit[] = []
   let count = 0
@@ -686,11 +634,6 @@ function scanOneFileForGrep(
 const isWithoutHit = (answer: GrepResult): answer is GrepAnswer =>
   answer.ok && answer.matches.length === 0 && !answer.count
 
-const withNote = (answer: GrepAnswer, note: string): GrepAnswer => ({
-  ...answer,
-  note: answer.note ? `${answer.note}\n${note}` : note,
-})
-
 /** Large files are skipped silently, so an answer without a hit says when there were any. */
 async function withOversizeHint(answer: GrepResult, probe: () => Promise<OversizeSkipped | null>): Promise<GrepResult> {
   if (!isWithoutHit(answer)) return answer
@@ -704,68 +647,7 @@ async function withOversizeHint(answer: GrepResult, probe: () => Promise<Oversiz
   return { ...answer, oversizeSkipped, note }
 }
 
-/** Packed or encoded, so that no search can read their text. */
-const DOCUMENT = /\.(?:docx?|xlsx?|pptx?|pdf|od[tsp]|rtf|pages|numbers|epub|eml|msg)$/i
-
-function withDocumentsHint(answer: GrepResult, documents: readonly string[]): GrepResult {
-  if (!documents.length || !isWithoutHit(answer)) return answer
-  const note =
-    `搜索范围内有 ${documents.length} 个 Word、Excel、PPT、PDF、邮件一类的文件（如 ${documents.slice(0, 3).join('、')}），` +
-    'grep 读不到其中的文字，0 命中不等于里面没有；要查它们，用 host_exec 运行脚本提取文字。'
-  return withNote(answer, note)
-}
-
-/** Data is often kept out of git, and the user asks about it all the same. */
-function withIgnoredHint(answer: GrepAnswer, files: readonly string[]): GrepAnswer {
-  if (!files.length) return answer
-  const note =
-    `.gitignore 忽略的文件不在搜索范围内，其中有 ${files.length} 个含有要找的内容（如 ${files.slice(0, 3).join('、')}）；` +
-    '要看命中行，把 path 设为那个文件或它所在的目录。'
-  return withNote(answer, note)
-}
-
-/** Most other tools of this kind take a pattern for a regular expression, and so do models that have learned from them. */
-function withRegexHint(answer: GrepAnswer, files: readonly string[]): GrepAnswer {
-  if (!files.length) return answer
-  const note =
-    `pattern 是按字面文本搜索的；按正则表达式则有 ${files.length} 个文件命中（如 ${files.slice(0, 3).join('、')}）：` +
-    '要看命中行，加 regex: true 再搜一次。'
-  return withNote(answer, note)
-}
-
-/** The user asks for "force majeure", and the contract has it in a heading. */
-function withCaseHint(answer: GrepAnswer, files: readonly string[]): GrepAnswer {
-  if (!files.length) return answer
-  const note =
-    `忽略大小写则有 ${files.length} 个文件命中（如 ${files.slice(0, 3).join('、')}）：` +
-    '要看命中行，加 caseInsensitive: true 再搜一次。'
-  return withNote(answer, note)
-}
-
-/** Null for a text without quotes. */
-function withPrintedQuotes(text: string): string | null {
-  const pattern = escapeRegex(text).replaceAll("'", '[‘’‚]').replaceAll('"', '[“”„]')
-  return /['"]/.test(text) ? pattern : null
-}
-
-/**
- * Models write plain quotes, and in a novel "Martha's" would count as not there. Where several have written, it would count
- * as found, and only their half would be changed.
- */
-function withQuotesHint(answer: GrepAnswer, files: readonly string[]): GrepAnswer {
-  if (!files.length) return answer
-  const note =
-    `按印刷体引号（‘’“”„）则有 ${files.length} 个文件命中（如 ${files.slice(0, 3).join('、')}）：` +
-    '要看命中行，把 pattern 里的引号换成文件里的那种再搜一次。'
-  return withNote(answer, note)
-}
-
-async function probeOversizeFiles(
-  root: string,
-  searchPath: string,
-  addDocument: (file: string) => unknown,
-): Promise<OversizeSkipped> {
-  if (DOCUMENT.test(searchPath)) addDocument(toRelative(searchPath, root))
+async function probeOversizeFiles(root: string, searchPath: string): Promise<OversizeSkipped> {
   const files: string[] = []
   let scanned = 0
   let truncated = false
@@ -785,7 +667,6 @@ async function probeOversizeFiles(
           break
         }
         scanned++
-        if (DOCUMENT.test(entry.name)) addDocument(toRelative(full, root))
         if (!shouldSkipFile(entry.name)) files.push(full)
       }
     }

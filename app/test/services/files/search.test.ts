@@ -98,29 +98,23 @@ test.each([
   })
 })
 
-test('Chinese text is found in GBK files too, and not twice in those that are UTF-8', async () => {
+test('a text that no UTF-8 file has is found in the tables that Excel saves in the encoding of its Windows', async () => {
   const folder = tempDir()
-  const inGbk = Buffer.from('\xd0\xd5\xc3\xfb,1\n\xc0\xee\xcb\xc4,2\n', 'latin1') // 姓名,1 李四,2
-  writeFiles(folder, {
-    'gbk.csv': inGbk,
-    'utf8.csv': '姓名,1\n李四,2\n',
-    'utf16.txt': Buffer.from('\ufeff李四', 'utf16le'),
-  })
-  const options = { pattern: '李四|no', regex: true, glob: '*.csv', context: 1 }
-  const hit = { line: 2, text: '李四,2', before: [{ line: 1, text: '姓名,1' }] }
+  const utf8 = '姓名,1\nMüller,3\n'
+  const gbk = Buffer.from('\xd0\xd5\xc3\xfb,1\n\xc0\xee\xcb\xc4,2\n', 'latin1') // 姓名,1 李四,2
+  writeFiles(folder, { 'utf8.csv': utf8, 'gbk.csv': gbk })
+  const options = { pattern: '李四|no', regex: true, context: 1 }
+  const hit = { path: 'gbk.csv', line: 2, text: '李四,2', before: [{ line: 1, text: '姓名,1' }] }
   for (const answer of await bothRoads(() => grepWorkspace(folder, options)))
-    expect(answer).toMatchObject({ matches: ['gbk.csv', 'utf8.csv'].map((path) => ({ path, ...hit })) })
+    expect(answer).toMatchObject({ matches: [hit] })
   for (const answer of await bothRoads(() => grepWorkspace(folder, { ...options, count: true })))
-    expect(answer).toMatchObject({ count: 2 })
-  expect(await grepWorkspace(folder, { pattern: '李四', glob: '*.txt' })).toMatchObject({ matches: [{ line: 1 }] })
-})
-
-test('a name with an accent is found in a table of a Western Excel too', async () => {
-  const folder = tempDir()
-  writeFiles(folder, { 'ansi.csv': Buffer.from('name\nM\xfcller\n', 'latin1'), 'utf8.csv': 'name\nMüller\n' })
-  expect(await grepWorkspace(folder, { pattern: 'Müller' })).toMatchObject({
-    matches: ['ansi.csv', 'utf8.csv'].map((path) => ({ path, line: 2, text: 'Müller' })),
+    expect(answer).toMatchObject({ count: 1 })
+  writeFiles(folder, { 'ansi.csv': Buffer.from('name\nJosé\n', 'latin1') })
+  expect(await grepWorkspace(folder, { pattern: 'José' })).toMatchObject({
+    matches: [{ path: 'ansi.csv', text: 'José' }],
   })
+  // So do the bytes of "ü" look there.
+  expect(await grepWorkspace(folder, { pattern: 'Ã¼' })).toMatchObject({ matches: [] })
 })
 
 test('a name from a Mac, which spells "Ü" with two characters, is found as it is typed', async () => {
@@ -129,18 +123,13 @@ test('a name from a Mac, which spells "Ü" with two characters, is found as it i
   expect(await globWorkspace(root, { pattern: '*Übung*' })).toMatchObject({ files: ['U\u0308bung.txt'] })
 })
 
-test('an answer without a hit names the ignored files that have one, and they are found where asked for', async () => {
+test('ignored files are found where asked for', async () => {
   const { root } = gitRepo({ '.gitignore': 'data/\n*.tsv\n', 'clean.py': 'load()' }, tempDir())
-  writeFiles(root, { 'data/raw/sales.csv': 'ACME,7', 'b.tsv': 'ACME,8', 'node_modules/x.js': 'ACME' })
-  for (const count of [false, true])
-    expect(await grepWorkspace(root, { pattern: 'ACME', count })).toMatchObject({
-      matches: [],
-      note: expect.stringContaining('2 个含有要找的内容（如 b.tsv、data/raw/sales.csv）'),
-    })
-  for (const path of ['data', 'data/raw/sales.csv', 'b.tsv'])
-    expect(await grepWorkspace(root, { pattern: 'ACME', path })).toMatchObject({ matches: [{ line: 1 }] })
+  writeFiles(root, { 'data/raw/sales.csv': 'ACME,7', 'b.tsv': 'ACME,8' })
+  for (const scope of [{ path: 'data' }, { path: 'data/raw/sales.csv' }, { path: 'b.tsv' }, { glob: 'data' }])
+    expect(await grepWorkspace(root, { pattern: 'ACME', ...scope })).toMatchObject({ matches: [{ line: 1 }] })
   expect(await globWorkspace(root, { pattern: 'data/**/*.csv' })).toMatchObject({ files: ['data/raw/sales.csv'] })
-  expect(await grepWorkspace(root, { pattern: 'nowhere' })).not.toHaveProperty('note')
+  expect(await grepWorkspace(root, { pattern: 'ACME' })).toMatchObject({ matches: [] })
 })
 
 test('of a long paragraph the part with the match is shown', async () => {
@@ -155,47 +144,22 @@ test('of a long paragraph the part with the match is shown', async () => {
     ])
 })
 
-test('a search with plain quotes tells of the printed ones, also where it has found some', async () => {
-  const folder = tempDir()
-  writeFiles(folder, { 'ch1.md': 'It was Martha’s (old) house. “No,” he said.', 'ch2.md': 'Nobody came.' })
-  const note = expect.stringMatching(/印刷体引号（‘’“”„）则有 1 个文件命中（如 ch1\.md）/)
-  for (const pattern of ["Martha's (old)", '"No," he'])
-    expect(await grepWorkspace(folder, { pattern })).toMatchObject({ matches: [], note })
-  expect(await grepWorkspace(folder, { pattern: "Nobody's" })).not.toHaveProperty('note')
-  writeFiles(folder, { 'ch2.md': "Martha's house.", 'ch3.md': '„Nein“, sagte sie.' })
-  expect(await grepWorkspace(folder, { pattern: "Martha's" })).toMatchObject({ matches: [{ path: 'ch2.md' }], note })
-  expect(await grepWorkspace(folder, { pattern: '"Nein"' })).toHaveProperty('note', expect.stringContaining('ch3.md'))
-})
-
-test('outside a repository the caches in hidden folders stay out, and a regular expression taken for plain text is told', async () => {
+test('outside a repository the caches in hidden folders stay out', async () => {
   const root = tempDir()
   writeFiles(root, { '.cache/a.txt': 'old_name(1)', 'b.txt': 'old_name(2)' })
   for (const answer of await bothRoads(() => grepWorkspace(root, { pattern: 'old_name' })))
     expect(answer).toMatchObject({ matches: [{ path: 'b.txt' }] })
-  const note = expect.stringMatching(/1 个文件命中（如 b\.txt）.*regex: true/)
-  for (const pattern of ['old_name\\(', 'old_name|new_name'])
-    expect(await grepWorkspace(root, { pattern })).toMatchObject({ matches: [], note })
-  expect(await grepWorkspace(root, { pattern: 'a.b(' })).not.toHaveProperty('note')
 })
 
-test('upper and lower case keep no file out of a list, and a text in another case is told of', async () => {
+test('upper and lower case keep no file out of a list', async () => {
   const root = tempDir()
-  writeFiles(root, {
-    'IMG_1.JPG': '',
-    'über/b.jpg': '',
-    'über/c.Jpeg': '',
-    'Dist/d.jpg': '',
-    'nda.md': 'FORCE MAJEURE',
-  })
+  writeFiles(root, { 'IMG_1.JPG': '', 'über/b.jpg': '', 'über/c.Jpeg': '', 'Dist/d.jpg': '' })
   for (const [pattern, files] of Object.entries({
     '*.jpg': ['Dist/d.jpg', 'IMG_1.JPG', 'über/b.jpg'],
     'über/*.{jpg,jpeg}': ['über/b.jpg', 'über/c.Jpeg'],
     'img_[0-9].jpg': ['IMG_1.JPG'],
   }))
     expect(await globWorkspace(root, { pattern })).toMatchObject({ files })
-  const note = expect.stringMatching(/1 个文件命中（如 nda\.md）.*caseInsensitive: true/)
-  for (const glob of ['', '*.MD'])
-    expect(await grepWorkspace(root, { pattern: 'force majeure', glob })).toMatchObject({ matches: [], note })
 })
 
 test('a line in another encoding is found with what can be read of it', async () => {
@@ -219,6 +183,8 @@ test.each([
     ['dist/bundle.ts', 'generated/alpha.ts', 'node_modules/pkg/index.js'],
   ],
   [{ pattern: './*.txt' }, ['only-here.txt']],
+  [{ pattern: 'docs/' }, ['docs/many.md', 'docs/more.md']],
+  [{ pattern: 'Three.ts' }, ['src/deep/three.ts']],
   [{ pattern: join(workspace, 'src/*.js') }, ['src/two.js']],
   [{ pattern: '**/*', maxResults: 3 }, ['.github/workflows/ci.yml', '.gitignore', 'data.dat']],
 ])('glob answers the same with and without ripgrep: %j', async (options: GlobOptions, files) => {
@@ -255,19 +221,6 @@ test('an answer without a hit names large files that were not searched', async (
     }
   const [file] = await bothRoads(() => grepWorkspace(workspace, { pattern: 'delta', path: 'logs/big.log' }))
   expect(file).not.toHaveProperty('note')
-})
-
-test('an answer without a hit names documents whose text no search can read', async () => {
-  const folder = tempDir()
-  writeFiles(folder, { '合同/王芳.docx': 'PK', 'notes.txt': 'alpha' })
-  for (const scope of [{}, { glob: '**/*.docx' }, { path: '合同' }, { path: '合同/王芳.docx' }])
-    for (const answer of await bothRoads(() => grepWorkspace(folder, { pattern: '违约金', ...scope })))
-      expect(answer).toMatchObject({ matches: [], note: expect.stringContaining('（如 合同/王芳.docx），grep 读不到') })
-  writeFiles(folder, { 'Briefe/Müller.odt': 'PK', 'Briefe/alt.eml': 'TcO8bGxlcg==' })
-  const note = expect.stringContaining('有 2 个 Word')
-  expect(await grepWorkspace(folder, { pattern: 'Müller', path: 'Briefe' })).toMatchObject({ matches: [], note })
-  for (const options of [{ pattern: 'alpha' }, { pattern: 'beta', glob: '*.txt' }, { pattern: 'beta', type: 'py' }])
-    expect(await grepWorkspace(folder, options)).not.toHaveProperty('note')
 })
 
 test('a search that cannot run never looks like one that found nothing', async () => {

@@ -19,8 +19,7 @@ export const GREP_TOOL = tool(
   [
     '在工作空间里按字面字符串或正则搜索文件内容，返回命中行（path:line）。',
     '用于精确的标识符、报错文本、import 路径；不要用 host_exec 去跑 rg 或 findstr。',
-    '超过 1MB 的文件（如大表格）和 Word、Excel、PPT、PDF 不在搜索范围内，有别的命中时也不会提醒：要找全，用 host_exec 运行脚本另查它们。',
-    '.gitignore 忽略的文件（常有数据目录）也一样：把 path 设为那个目录，就会搜到。',
+    '不在搜索范围内：超过 1MB 的文件和 Word、Excel、PPT、PDF（用 host_exec 运行脚本另查），.gitignore 忽略的文件，如数据目录（把 path 设为它）。',
     '想看命中处为什么这么写，设 context（如 3），同一次调用就带回前后几行，不用再读文件。',
     '语义检索用 codebase_search。',
     '搜本机文件：path 写 local: 前缀（例 local:C:\\Users\\me\\logs），pattern 照常写字面或正则。',
