@@ -134,13 +134,15 @@ export function createHostHandlers(deps: RpcHandlerDeps) {
     const { local, path } = splitHostLocalRef(params.cwd ?? '')
     const askedForThisMachine = local || isLocalFlag(params.local)
     const remoteFs = askedForThisMachine ? null : deps.getRemoteFs()
+    // The line may drop until the command starts. The session waits for it to come back; looking for one then fails.
+    const ssh = remoteFs && deps.requireSshForCall()
     const cwd = remoteFs ? remoteWorkDir(path, remoteFs) : localWorkDir(path, askedForThisMachine)
     const sessionId = sessionOf(params.sessionId)
-    await guardShell(command, cwd, sessionId, remoteFs !== null)
+    await guardShell(command, cwd, sessionId, ssh)
     const allowed = { ...params, cwd, sessionId }
     return deps.runAsCommandOfTurn(sessionId, command, async () => {
       if (signal?.aborted) throw shellStopFailure() // the user may have taken a while to answer
-      return remoteFs ? execOnHost(allowed, signal).catch(tellOfStop) : execHere(allowed, signal)
+      return ssh ? execOnHost(ssh, allowed, signal).catch(tellOfStop) : execHere(allowed, signal)
     })
 
     /** The run has ended with the stop, so nobody reads what becomes of its commands. */
@@ -152,12 +154,13 @@ export function createHostHandlers(deps: RpcHandlerDeps) {
   }
 
   /** The one way to the sandbox. A command that can't be judged doesn't run. */
-  async function guardShell(command: string, workDir: string | null, sessionId: string | null, remote: boolean) {
+  async function guardShell(command: string, workDir: string | null, sessionId: string | null, ssh: SshSession | null) {
     const { sandbox } = deps
+    const remote = ssh !== null
     // Without a working folder a command of this machine runs in the home folder.
     const context = sandbox.context({ cwd: workDir ?? homedir(), remote: remote ? deps.remoteSandboxScope() : null })
-    const decision = await (remote
-      ? decideRemoteCommand(command, { ...context, remote }, deps.requireSshForCall())
+    const decision = await (ssh
+      ? decideRemoteCommand(command, { ...context, remote }, ssh)
       : decideLocalCommand(command, context))
     await guardOrThrow(sandbox, decision, {
       tool: 'host_exec',
@@ -199,10 +202,10 @@ export function createHostHandlers(deps: RpcHandlerDeps) {
   }
 
   async function execOnHost(
+    ssh: SshSession,
     { command, cwd, sessionId, timeoutMs, waitMs, keepOnTimeout, detached }: AllowedCommand,
     signal: AbortSignal | null,
   ): Promise<ExecResult> {
-    const ssh = deps.requireSshForCall()
     const windowMs = isWindow(waitMs)
       ? clampExecTimeoutMs(waitMs)
       : keepOnTimeout === true

@@ -30,6 +30,11 @@ async function bootDesktop(host: RemoteHost) {
     userDataPath: userData,
     readableDir: join(userData, 'readable'),
     coreBridge: core.bridge,
+    async requestSandboxApproval() {
+      host.dropConnections() // while the user reads
+      await until(() => remote.sshConnectionPool.getLastConnectedManager()).toBeNull()
+      return true
+    },
   })
   const lines: string[] = []
   const note = (line: string) => void lines.push(line)
@@ -213,6 +218,7 @@ testSsh('a lease keeps its host through a disconnect and a long restart, until i
     ),
   )
   expect(await exec('echo during the reconnect')).toMatchObject({ code: 0 })
+  expect(await exec('echo allowed; touch /no/such')).toMatchObject({ stdout: 'allowed\n' })
   // After the computer has slept, a line that was cut meanwhile looks whole.
   host.freezeConnections()
   vi.setSystemTime(Date.now() + 60_000)
