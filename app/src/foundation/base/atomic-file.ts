@@ -42,7 +42,8 @@ export function atomicCopyFileSync(dest: string, src: string) {
   replaceFile(dest, (temporary) => copyFileSync(src, temporary))
 }
 
-function replaceFile(dest: string, fill: (temporary: string) => void) {
+/** What `fill` makes under the temporary name takes the place at once. */
+export function replaceFile(dest: string, fill: (temporary: string) => void) {
   const dir = dirname(dest)
   mkdirSync(dir, { recursive: true })
   // Beside the destination: a rename is atomic only within one file system.

@@ -20,6 +20,8 @@ export interface WorktreeChange {
   baseSha: string
   /** The main checkout has changes of its own at this path: uncommitted, or made since the role began. */
   mainDirty: boolean
+  /** Of the file there, from before it was compared. */
+  mainState?: string
   /** The main checkout has it already. */
   isApplied?: true
   /** Several roles have changed this path. */

@@ -60,6 +60,24 @@ test('nor is work overwritten unasked that git status does not show: committed s
   expect(appliedChanges).toMatchObject([{ repoPath: 'free' }])
 })
 
+test('a file that the user saves while the changes are being written is his', async () => {
+  const { root, write } = gitRepo({ saved: 'before', other: 'o' })
+  await workIn(root, 'r', 'A', 'echo A | tee saved other > new')
+  const saveMeanwhile = async () => {
+    for (const path of ['saved', 'new']) write(path, 'mine')
+    return () => {}
+  }
+  const { errors } = await applyRunWorktreeChanges(root, 'r', {}, saveMeanwhile)
+  expect(errors).toMatchObject(['new', 'saved'].map((repoPath) => ({ repoPath, code: 'MAIN_DIRTY' })))
+  expect(['new', 'saved', 'other'].map((path) => textOf(root, path))).toEqual(['mine', 'mine', 'A\n'])
+
+  write('saved', 'older')
+  const { ok, backupDir } = await applyRunWorktreeChanges(root, 'r', { allowOverwriteMainDirty: true }, saveMeanwhile)
+  expect([ok, textOf(root, 'saved')]).toEqual([true, 'A\n'])
+  restoreApplyBackup(root, backupDir)
+  expect(['new', 'saved', 'other'].map((path) => textOf(root, path))).toEqual(['mine', 'mine', 'o'])
+})
+
 test('a restore brings back every byte, also of a manifest.json and where files and folders changed places', async () => {
   const { root } = gitRepo({ 'manifest.json': '{"name":"app"}', file: 'f', 'folder/inner': 'i', secret: 's' })
   chmodSync(join(root, 'secret'), 0o600)

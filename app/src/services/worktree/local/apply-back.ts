@@ -1,10 +1,16 @@
 // Writes chosen changes of a run into the main checkout, file by file, each after its backup.
-import { messageOf } from '../../../foundation/base/unknown-value.ts'
+import { codedError } from '../../../foundation/base/coded-error.ts'
+import { codeOf, messageOf } from '../../../foundation/base/unknown-value.ts'
 import type { WorktreeChange } from '../run-changes.ts'
 import { type ApplyBackupEntry, openBackup } from './apply-backup.ts'
-import { copyFileKeepingMode, isFolder, removeFile, sha256Of } from './checkout-files.ts'
+import { copyFileKeepingMode, isFolder, removeFile, sha256Of, stateOf } from './checkout-files.ts'
 import { inRepoQueue } from './run-folders.ts'
 import { previewRunWorktreeChanges } from './run-preview.ts'
+
+const MAIN_DIRTY = 'MAIN_DIRTY'
+const DIRTY_TEXT = '主工作区该文件已有未提交改动或新的提交，应用会覆盖它；需显式允许覆盖'
+/** For a file that somebody never stops writing. */
+const SAVE_ATTEMPTS = 5
 
 /** Without paths and ids every change is chosen. */
 export interface ApplyOptions {
@@ -55,12 +61,7 @@ function objectionTo(change: WorktreeChange, options: ApplyOptions): ApplyError 
   const { repoPath, changeId, conflictRoles, mainDirty } = change
   if (conflictRoles && !options.forceConflict && !options.forceChangeIds?.includes(changeId))
     return { repoPath, code: 'CONFLICT', error: `多路 worktree 同时修改（${conflictRoles.join(' vs ')}）` }
-  if (mainDirty && !options.allowOverwriteMainDirty)
-    return {
-      repoPath,
-      code: 'MAIN_DIRTY',
-      error: '主工作区该文件已有未提交改动或新的提交，应用会覆盖它；需显式允许覆盖',
-    }
+  if (mainDirty && !options.allowOverwriteMainDirty) return { repoPath, code: MAIN_DIRTY, error: DIRTY_TEXT }
   return null
 }
 
@@ -84,18 +85,30 @@ function sha256After(root: string, change: WorktreeChange): string | null {
   return sha256
 }
 
-/** Without a pause, so that nothing of ours changes a file between its backup and its write. */
-function writeChanges(root: string, runId: string, changes: WorktreeChange[], { isOfTurn = false }: ApplyOptions) {
+/** Without a pause, so that nothing of ours changes a file between its backup and its write. The user still may. */
+function writeChanges(root: string, runId: string, changes: WorktreeChange[], options: ApplyOptions) {
+  const { isOfTurn = false, allowOverwriteMainDirty } = options
   const backup = openBackup(root, runId, { canTakeBack: !isOfTurn })
   const entries = new Map<string, ApplyBackupEntry>()
+  const states = new Map(changes.map(({ repoPath, mainState }) => [repoPath, mainState]))
   const errors: ApplyError[] = []
+
+  function saveAgainIfChanged({ repoPath }: WorktreeChange, entry: ApplyBackupEntry) {
+    const state = () => stateOf({ root, repoPath })
+    for (let attempt = 0; attempt < SAVE_ATTEMPTS && state() !== states.get(repoPath); attempt++) {
+      if (!allowOverwriteMainDirty) throw codedError(MAIN_DIRTY, DIRTY_TEXT)
+      states.set(repoPath, state())
+      Object.assign(entry, backup.save(repoPath), { written: entry.written })
+    }
+  }
 
   function tryEach<Item extends { repoPath: string }, Result>(items: Item[], step: (item: Item) => Result): Result[] {
     return items.flatMap((item) => {
       try {
         return [step(item)]
       } catch (error) {
-        errors.push({ repoPath: item.repoPath, code: 'APPLY_FAILED', error: messageOf(error) })
+        const code = codeOf(error) === MAIN_DIRTY ? MAIN_DIRTY : 'APPLY_FAILED'
+        errors.push({ repoPath: item.repoPath, code, error: messageOf(error) })
         return []
       }
     })
@@ -114,12 +127,17 @@ function writeChanges(root: string, runId: string, changes: WorktreeChange[], { 
 
   const actions = tryEach(prepared, (change) => {
     const { repoPath, sha256, entry } = change
-    if (sha256) copyFileKeepingMode(sourceOf(change), { root, repoPath })
-    else removeFile({ root, repoPath })
+    const lastLook = () => saveAgainIfChanged(change, entry)
+    if (sha256) copyFileKeepingMode(sourceOf(change), { root, repoPath }, lastLook)
+    else {
+      lastLook()
+      removeFile({ root, repoPath })
+    }
+    states.set(repoPath, stateOf({ root, repoPath })) // another worker's version may follow
     return { repoPath, action: sha256 ? ('copied' as const) : ('deleted' as const), backup: entry, sha256 }
   })
-  if (!actions.length) backup.drop()
-  else if (actions.length < prepared.length) backup.writeManifest([...new Set(actions.map(({ backup }) => backup))])
+  if (actions.length) backup.writeManifest([...new Set(actions.map(({ backup }) => backup))])
+  else backup.drop()
   return { actions, errors, backupDir: actions.length ? backup.dir : null }
 }
 

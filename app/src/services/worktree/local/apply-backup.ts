@@ -32,17 +32,18 @@ interface StandingApply {
   entries: ApplyBackupEntry[]
 }
 
+const stands = (root: string, { repoPath, sha256, written = null }: ApplyBackupEntry) =>
+  written !== sha256 && sha256Of({ root, repoPath }) === written
+
 /** The newest of the run. After a kill in the middle of one, nothing else tells how far it came. */
 export function findStandingApply(root: string, runId: string): StandingApply | null {
   const folder = join(root, BACKUP_DIR, runId)
   const names = existsSync(folder) ? readdirSync(folder).sort().reverse() : []
-  const stands = ({ repoPath, sha256, written = null }: ApplyBackupEntry) =>
-    written !== sha256 && sha256Of({ root, repoPath }) === written
   for (const dir of names.map((name) => join(folder, name)))
     try {
       const { canTakeBack, entries } = readManifest(dir)
       if (!canTakeBack) continue
-      const standing = entries.filter(stands)
+      const standing = entries.filter((entry) => stands(root, entry))
       return standing.length ? { dir, entries: standing } : null
     } catch {
       // it was cut before it had written anything
@@ -83,7 +84,7 @@ export function openBackup(root: string, runId: string, { canTakeBack = false } 
     dir,
     save(repoPath: string): ApplyBackupEntry {
       const known = earlier?.entries.find((entry) => entry.repoPath === repoPath)
-      const taken = known && takeOver(known)
+      const taken = known && stands(root, known) && takeOver(known)
       if (taken) return taken
       const sha256 = sha256Of({ root, repoPath })
       if (sha256) {

@@ -2,19 +2,19 @@
 import { createHash } from 'node:crypto'
 import {
   chmodSync,
+  copyFileSync,
   lstatSync,
-  mkdirSync,
   readdirSync,
   readFileSync,
   readlinkSync,
-  renameSync,
   rmdirSync,
   type Stats,
   symlinkSync,
   unlinkSync,
 } from 'node:fs'
-import { dirname, join } from 'node:path'
-import { atomicCopyFileSync, temporaryFileName } from '../../../foundation/base/atomic-file.ts'
+import { join } from 'node:path'
+import { replaceFile } from '../../../foundation/base/atomic-file.ts'
+import { fileStateOf } from '../../files/file-replace.ts'
 import { exactGitRelPath } from '../../git/git-target.ts'
 import { foldersAbove, PERMISSION_BITS } from '../../undo/undo-disk.ts'
 
@@ -47,6 +47,12 @@ const hasContent = (info: Stats | undefined) => Boolean(info?.isFile() || info?.
 
 export const isFile = (file: CheckoutFile) => hasContent(statOf(file))
 export const isFolder = (file: CheckoutFile) => Boolean(statOf(file)?.isDirectory())
+
+/** The `fileState` of the file or link itself; empty where there is none. */
+export function stateOf(file: CheckoutFile): string {
+  const info = statOf(file)
+  return hasContent(info) ? fileStateOf(info) : ''
+}
 
 /** Of a link, that of where it points. Null where there is no file. */
 export function sha256Of(file: CheckoutFile): string | null {
@@ -81,22 +87,22 @@ function makeRoom(file: CheckoutFile) {
   removeEmptyFolders(pathOf(file))
 }
 
-/** In one step, with the permissions of the source. */
-export function copyFile(from: CheckoutFile, to: CheckoutFile) {
+/** In one step, with the permissions of the source. `lastLook` may still refuse it. */
+export function copyFile(from: CheckoutFile, to: CheckoutFile, lastLook = () => {}) {
   const [source, destination] = [pathOf(from), pathOf(to)]
   makeRoom(to)
-  if (!statOf(from)?.isSymbolicLink()) return atomicCopyFileSync(destination, source)
-  const temporary = join(dirname(destination), temporaryFileName())
-  mkdirSync(dirname(destination), { recursive: true })
-  symlinkSync(readlinkSync(source, 'buffer'), temporary)
-  renameSync(temporary, destination)
+  replaceFile(destination, (temporary) => {
+    if (statOf(from)?.isSymbolicLink()) symlinkSync(readlinkSync(source, 'buffer'), temporary)
+    else copyFileSync(source, temporary)
+    lastLook()
+  })
 }
 
 /** Of permissions git knows only whether a file may be run: the others stay as the user has set them. */
-export function copyFileKeepingMode(from: CheckoutFile, to: CheckoutFile) {
+export function copyFileKeepingMode(from: CheckoutFile, to: CheckoutFile, lastLook: () => void) {
   const [source, old] = [statOf(from), statOf(to)]
   const newFolders = foldersAbove(to.repoPath).filter((folder) => !lookAt(join(to.root, folder)))
-  copyFile(from, to)
+  copyFile(from, to, lastLook)
   // What lies in a closed folder may be open itself. The owner goes on writing there.
   for (const folder of newFolders) {
     const [path, { mode }] = [join(to.root, folder), lstatSync(join(from.root, folder))]

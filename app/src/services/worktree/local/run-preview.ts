@@ -10,7 +10,7 @@ import { askRepo } from '../copy-script.ts'
 import { idProblem } from '../layout.ts'
 import { listRunChanges, previewOf, type RunPreview, refusedPreview, type WorktreeChange } from '../run-changes.ts'
 import { findStandingApply } from './apply-backup.ts'
-import { sha256Of } from './checkout-files.ts'
+import { sha256Of, stateOf } from './checkout-files.ts'
 import { isGitRepo, isRunRoot, readRunBases, repoAt, runRootOf } from './run-folders.ts'
 import { copyAt, NOT_A_REPOSITORY } from './run-worktrees.ts'
 
@@ -68,6 +68,7 @@ export async function previewRunWorktreeChanges(repoPath: string, givenRunId?: s
     listRunChanges(repoAt(repoPath), runId, readRunBases(repoPath, runId)),
     readDirtyPaths(repoPath),
   ])
+  for (const change of changes) change.mainState = stateOf({ root: repoPath, repoPath: change.repoPath })
   const overtaken = await findOvertaken(repoPath, changes)
   for (const change of changes) {
     change.worktreePath = join(runRootOf(repoPath, runId), change.roleId)
