@@ -62,6 +62,8 @@ export function createPlansScheduler(deps: PlansSchedulerDeps) {
   let isStopped = false
   let zoneOffset = new Date().getTimezoneOffset()
   let lastTickAt = Date.now()
+  /** When the plans were last looked through. */
+  let seenAt = Date.now()
 
   const findPlan = (id: string) => getPlans().find((plan) => plan.id === id)
 
@@ -155,11 +157,13 @@ export function createPlansScheduler(deps: PlansSchedulerDeps) {
   }
 
   /** A plan whose schedule is unchanged keeps its timer, and so an occurrence that is due this very moment. */
-  function syncTimers(plans: PlanRecord[]) {
+  function syncTimers(plans: PlanRecord[], onceAfter = Date.now()) {
+    seenAt = Date.now()
     for (const withdrawIfUnwanted of withdrawals) withdrawIfUnwanted()
     const timed = plans.filter((plan) => scheduleOf(plan))
     for (const id of armed.keys()) if (!timed.some((plan) => plan.id === id)) disarm(id)
-    for (const plan of timed) if (armed.get(plan.id)?.schedule !== scheduleOf(plan)) arm(plan)
+    for (const plan of timed)
+      if (armed.get(plan.id)?.schedule !== scheduleOf(plan)) arm(plan, plan.onceAt ? onceAfter : Date.now())
   }
 
   /**
@@ -185,7 +189,8 @@ export function createPlansScheduler(deps: PlansSchedulerDeps) {
   function tick() {
     const plans = getPlans()
     followClock(plans)
-    syncTimers(plans) // another process may have changed them
+    // Another process or the user may have written into their file, also a single time that has come since.
+    syncTimers(plans, Math.min(seenAt, Date.now()))
     if (runningCount || isBusy()) {
       lastBusyAt = performance.now()
       return

@@ -219,6 +219,15 @@ test('a rule of every second runs once a minute, and never beside itself', async
   expect(program.runs).toHaveLength(1)
 })
 
+test('a single time that is written into the file half a minute ahead has its run, and one that is over has none', async () => {
+  const { dir, runs } = startProgram()
+  await pass(10_000)
+  const plans = ['2027-01-04T08:00:40', '2027-01-04T07:59:00'].map((onceAt) => ({ name: onceAt, prompt: 'p', onceAt }))
+  writeFileSync(join(dir, 'plans.json'), JSON.stringify({ plans }))
+  await pass(HOUR)
+  expect(runs).toEqual(['2027-01-04T08:00:40 01-04T08:01'])
+})
+
 test('a single time that the plan is given while it runs is kept', async () => {
   const { add, runs, state, store } = startProgram()
   const end = Promise.withResolvers<void>()
