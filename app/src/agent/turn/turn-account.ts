@@ -3,7 +3,8 @@
 
 import { oneLine } from '../../foundation/base/unknown-value.ts'
 import { isIsolatedCardEntry, type TraceEntry, type TraceTool } from '../../foundation/messages/run-events.ts'
-import { factsOf, isMcpServerToolName } from '../catalog/tool-catalog.ts'
+import { factsOf } from '../catalog/tool-catalog.ts'
+import { mayHaveActed } from '../catalog/tool-sets.ts'
 import { STOPPED_TOOL } from '../tool-results/tool-row.ts'
 import { type Trace, textsInPassing, traceRoundsOf } from './turn-delivery.ts'
 
@@ -41,13 +42,10 @@ interface Step {
   outcome: string
 }
 
-/** What a server's tools do, nobody knows. */
-export const mayChangeSomething = (name: string) => factsOf(name).changes !== 'nothing' || isMcpServerToolName(name)
-
 function stepOf({ name: called, summary, argsBrief }: TraceTool, place: string): Step {
   const name = called.trim()
   const { writes } = factsOf(name)
-  const isChange = mayChangeSomething(name)
+  const isChange = mayHaveActed(name)
   const isCutOff = isChange && summary === STOPPED_TOOL
   const asked = isChange && (!writes || isCutOff) ? oneLine(argsBrief ?? '') : '' // a write's outcome names its file
   const outcome = isCutOff ? '执行中被停止，可能已经生效' : shortenToolSummaryForReply(name, summary)

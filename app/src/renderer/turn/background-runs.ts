@@ -11,6 +11,7 @@ import { loadChatFromGateway, refreshSessionAfterBackgroundTurn } from '../sessi
 import { invalidateSessionMessageCache } from '../sessions/message-cache.ts'
 import { registerActiveAgentBackendCancel } from './abort.ts'
 import { saveAssistantTraceRecord } from './records/run-records.ts'
+import { liveRunOf } from './turn-failure.ts'
 
 const TRACE_SAVE_WAIT_MS = 1500
 const TRACE_STATUSES: Partial<Record<AgentRunEventType, 'completed' | 'failed' | 'stopped'>> = {
@@ -28,12 +29,6 @@ export interface BackgroundRun {
 }
 
 export const isLastEvent = ({ type }: AgentRunEvent) => type in TRACE_STATUSES
-
-/** The session's live run, when it is this one. */
-function liveOf({ sessionId, runId }: BackgroundRun) {
-  const live = sessionActiveRuns.get(sessionId)
-  return live?.runId === runId ? live : undefined
-}
 
 /** A session that is busy with another run keeps its bubble. */
 export function showBackgroundRun(run: BackgroundRun) {
@@ -67,14 +62,15 @@ export function followBackgroundRun(run: BackgroundRun, event: AgentRunEvent) {
 export async function endBackgroundRun(run: BackgroundRun, event?: AgentRunEvent) {
   const { runId, sessionId } = run
   run.unregisterCancel?.()
-  const live = liveOf(run)
+  const turn = { runSessionId: sessionId, agentRunId: runId }
+  const live = liveRunOf(turn)
   if (live && event) {
     live.traceCheckpointClosed = true
     const record = { runId, sessionId, trace: live.trace, status: TRACE_STATUSES[event.type], summary: event.summary }
     await withTimeout(saveAssistantTraceRecord(record), TRACE_SAVE_WAIT_MS, { mode: 'null' })
     dispatchAgentRunEvent(sessionId, event)
   }
-  if (!liveOf(run)) return
+  if (!liveRunOf(turn)) return
   finishSessionActiveRun(sessionId, runId)
   scheduleHistoryListRefresh()
   syncComposerForActiveSession()

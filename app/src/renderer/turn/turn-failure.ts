@@ -23,7 +23,10 @@ export const STOPPED_REPLY = '已停止生成。'
 export const FAILED_REPLY_START = '调用失败：'
 
 /** Undefined once a newer run of the session has taken its place: a late end must leave that one alone. */
-export function liveRunOf({ runSessionId, agentRunId }: SendTurnState): SessionActiveRun | undefined {
+export function liveRunOf({
+  runSessionId,
+  agentRunId,
+}: Pick<SendTurnState, 'runSessionId' | 'agentRunId'>): SessionActiveRun | undefined {
   const live = sessionActiveRuns.get(runSessionId)
   return live?.runId === agentRunId ? live : undefined
 }

@@ -3,7 +3,7 @@
 // changes something is stored as it begins: after a crash the next turn would do it again. So is a whole answer, for its
 // check may take long.
 
-import { mayChangeSomething } from '../../../agent/turn/turn-account.ts'
+import { mayHaveActed } from '../../../agent/catalog/tool-sets.ts'
 import { traceToolsOf } from '../../../agent/turn/turn-delivery.ts'
 import type { TraceEntry, TraceTool } from '../../../foundation/messages/run-events.ts'
 import type { SessionActiveRun } from '../../sessions/chat-state.ts'
@@ -55,7 +55,7 @@ export function maybeSaveRunningTraceCheckpoint(live: SessionActiveRun, request:
   checkpointsByRun.set(live, state)
   const elapsed = Date.now() - state.acceptedAt
   clearTimeout(state.later)
-  const changes = traceToolsOf(request.trace).filter(({ name }) => mayChangeSomething(name)).length
+  const changes = traceToolsOf(request.trace).filter(({ name }) => mayHaveActed(name)).length
   const hasAnswer = live.loopReturned === true
   const isUrgent = changes !== state.changes || (hasAnswer && !state.hasAnswer)
   if (elapsed < TRACE_CHECKPOINT_INTERVAL_MS && !isUrgent) {
