@@ -106,44 +106,28 @@ export function fetchSessionGoalBlock(
 // ---- Chats -------------------------------------------------------------------------------------------------------
 
 /** Else it would show a boarding pass on the screen at home, and say that here it is. */
-const ON_PHONE = [
-  '【手机】',
-  '本轮的话是用户在手机上写的，他多半不在电脑前：手机上只显示你答复的文字，看不到图片和文件，打不开这里的路径，也看不到这台电脑的屏幕和浏览器面板。要给他看的内容直接写进答复；只能以图片或文件给出的，如实说明手机上看不到，并说明放在哪里。除非他要在电脑上打开，不要为了给他看而打开文件或网页。',
-]
+const ON_PHONE =
+  '本轮的话是用户在手机上写的：他只看到你答复的文字，看不到图片、文件和这台电脑的屏幕。要给他看的直接写进答复。'
 
-/**
- * Who speaks and who reads along in a chat's conversation: the model would take anybody for the user, and promise files. In
- * one with another machine it would take up here what that one was told.
- */
+/** Who reads the answer, and that no more than its words reach him: the model would promise files and notices. */
 export function fetchChatBlock({ sessionId }: SystemPromptPrepSnapshot, invokeRpc: InvokeRpc): Promise<string> {
   return blockOrNothing(async () => {
     if (!sessionId) return ''
     const { kind, name = '', sender } = askerOf(sessionId) ?? {}
-    if (kind === 'channel') {
-      const who = sender || '一位没有署名的成员'
+    if (kind === 'channel')
       return [
-        '【聊天频道】',
-        `本轮回复的是聊天频道「${name}」里的 ${who}，不一定是这台电脑的用户本人：话里的「我」指的是 ${who}。群聊里每条消息前写着发送者。`,
-        '发到聊天里的只有你答复的文字：文件和图片发不出去，对方也打不开这台电脑上的路径。要给对方看的内容直接写进答复；只能以文件给出的，如实说明发不了，不要说已经发送。',
-        '聊天里发来的文件和图片在这台电脑上只是暂存，几天后会删除：对方要保存、归档或以后还要用的，复制到工作目录，并说明存在哪里。',
+        `【聊天频道】本轮回复的是聊天频道「${name}」里的${sender ? ` ${sender}` : '一位成员'}，不一定是这台电脑的用户本人。`,
+        '发到聊天里的只有你答复的文字，发不了文件和图片。聊天里发来的文件几天后会删除：要保存的，复制到工作目录。',
       ].join('\n')
+    if (kind === 'phone') {
+      // What the user has written at the desk went there, and would be taken up here.
+      const elsewhere = name && `上文里你没有答复过的要求是对另一台电脑「${name}」说的，不要在这里做。`
+      return `【手机】${ON_PHONE}${elsewhere}`
     }
-    const onPhone = kind === 'phone' ? ON_PHONE : []
-    if (kind === 'phone' && name)
-      return [
-        ...onPhone,
-        '【另一台电脑】',
-        `这个对话绑定了另一台电脑「${name}」：用户在电脑上写在这里的话直接发给它，不经过你；它不在线时没有送达，这里看不出来。上文里你没有答复过的要求是对它说的，不要在这台电脑上做。`,
-        '本轮的话是用户在手机上写的，只到了你这里，那台电脑收不到。从上文看是接着对它说的，就用 peer_send 转给它；分不清是给谁的、又要改动或删除东西时，先在答复里问用户。',
-      ].join('\n')
     const session = await invokeRpc('memory.session_get', { sessionId })
-    if (session?.triggerKind !== 'channel') return onPhone.join('\n')
-    return [
-      ...onPhone,
-      '【聊天频道】',
-      '这个对话来自聊天频道，但本轮不是：本轮的答复和定时任务的结果只出现在电脑上，聊天里的人看不到。用户想告诉他们什么、或定时发给他们时，如实说明这里发不过去，不要说已经通知。',
-      '但这一轮的内容以后是聊天里各轮的上文，他们问得出来：用户写到不该让他们知道的事时，提醒他换一个对话。',
-    ].join('\n')
+    return session?.triggerKind === 'channel'
+      ? '【聊天频道】这个对话来自聊天频道，但本轮的答复只出现在电脑上，聊天里的人看不到。'
+      : ''
   })
 }
 

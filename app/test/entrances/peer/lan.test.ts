@@ -252,7 +252,7 @@ test('a phone shows what another computer answers after the task that had asked 
   await showsNoOpenTask('say deleted')
   await phone.send('say continued')
   await phone.shows('[data-message-id]', 'ann answers continued')
-  expect(textOfRequest(app.model.requests.at(-1)!)).toContain(`这个对话绑定了另一台电脑「${idOf('dan')}」`)
+  expect(textOfRequest(app.model.requests.at(-1)!)).toContain(`对另一台电脑「${idOf('dan')}」`)
 })
 
 test('a computer to which the data of another one was copied is a peer of its own', async () => {
