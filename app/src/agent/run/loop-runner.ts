@@ -40,7 +40,7 @@ import { subagentActivityAt } from '../tool-calls/subagent-activity.ts'
 import { capDelegateResults } from '../tool-results/tool-result-cap.ts'
 import { withAnswerInPassing } from '../turn/turn-delivery.ts'
 import { applyTurnEndSynthesis, type TurnSynthesisOptions } from '../turn/turn-synthesis.ts'
-import { clearPendingVisionImages, takePendingVisionImages, withLostImages } from '../vision/vision-buffer.ts'
+import { clearPendingVisionImages } from '../vision/vision-buffer.ts'
 import { createRequestSnapshotWriter, resolveSnapshotLimits } from './request-snapshot.ts'
 import { attachRoundPrepare, createRoundPreparation, handleFoldFact } from './round-prepare.ts'
 import type { RunOutput } from './run-output.ts'
@@ -217,18 +217,13 @@ interface Run extends RunSetup {
   options: AgentLoopOptions
   output: RunOutput
   /** How far it has come. */
-  progress: {
-    rounds: number
-    tools: number
-    transcript: ChatMessage[]
-    unansweredImages: number
-  }
+  progress: { rounds: number; tools: number; transcript: ChatMessage[] }
 }
 
 /** Fails with the cancellation error when the run is stopped, else with what went wrong. */
 export async function runAgentLoop(options: AgentLoopOptions): Promise<LoopResult> {
   const setup = setUpRun(options, options.log ?? installedLog ?? console.warn)
-  const progress = { rounds: 0, tools: 0, transcript: setup.messages, unansweredImages: 0 }
+  const progress = { rounds: 0, tools: 0, transcript: setup.messages }
   const run: Run = { ...setup, options, progress, output: createRunOutput(setup, () => progress.rounds) }
   const startedAt = Date.now()
   let endReason: EndReason = 'error'
@@ -266,9 +261,8 @@ function open(run: Run): () => void {
     snapshots: createRequestSnapshotWriter({ invoke: coreBridge.invoke, sessionId, source, limits }),
     onPhase: run.emit,
     currentRound: () => run.progress.rounds,
-    onTranscript(messages, images) {
+    onTranscript(messages) {
       run.progress.transcript = messages
-      run.progress.unansweredImages = images
     },
   })
 
@@ -320,7 +314,6 @@ async function playRounds(run: Run): Promise<LoopResult> {
     runId: answer.runId || run.runId,
     trace,
   }
-  if (answer.messages) result.messages = withLostImages(answer.messages, takePendingVisionImages(run.runId).length)
   run.emit('done', result)
   return result
 }
@@ -350,7 +343,6 @@ async function playRound(run: Run, ask: () => Promise<RunAnswer | null>): Promis
   output.beginRound()
   emit('llm_request', { runId, model, round })
   const answer = await ask()
-  run.progress.unansweredImages = 0
   run.watchdog.note(`agent_run_${answer?.phase || 'unknown'}`)
   await handleFoldFact({ fact: answer?.compacted, compactMessages, runId, round, onPhase: emit, userData, sessionId })
   if (answer?.cutOff) run.log(`模型的回答被截断（${answer.cutOff}），可能不完整`)
@@ -408,9 +400,8 @@ function endReasonOf(error: unknown, signal: AbortSignal | null | undefined): En
 async function settleFailure(run: Run, reason: EndReason, error: unknown): Promise<LoopResult> {
   const { runId, model, tools, emit } = run
   if (reason === 'error') {
-    const { transcript, unansweredImages } = run.progress
     emit('loop_failed', {
-      checkpoint: { runId, model, messages: withLostImages(transcript, unansweredImages), tools },
+      checkpoint: { runId, model, messages: run.progress.transcript, tools },
       error: messageOf(error),
     })
     throw error

@@ -93,8 +93,8 @@ export interface RoundPreparationDeps {
   onPhase: LoopPhaseListener
   /** The run's own count. */
   currentRound: () => number
-  /** Hears the whole transcript before each request, and how many images go along for this once. */
-  onTranscript?(messages: ChatMessage[], images: number): void
+  /** Hears the whole transcript before each request. */
+  onTranscript?(messages: ChatMessage[]): void
 }
 
 export function createRoundPreparation(deps: RoundPreparationDeps): RoundPrepareHandler {
@@ -140,8 +140,8 @@ export function createRoundPreparation(deps: RoundPreparationDeps): RoundPrepare
   return ({ round: givenRound, messages: given, known }) => {
     const round = Number(givenRound ?? deps.currentRound())
     takeTranscript(given, known)
+    deps.onTranscript?.(transcript)
     const { messages, injected } = prepareRequestMessages(round)
-    deps.onTranscript?.(transcript, injected)
     deps.watchdog.note('llm_snapshot')
     // The model call waits for this answer, so the copy for the store is made after it has gone out.
     setImmediate(writeRequestSnapshot, messages, round)

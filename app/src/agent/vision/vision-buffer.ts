@@ -1,7 +1,7 @@
 // The pictures that a run's model must really see. They wait here, in memory, for the run's next request; the quotas
 // count what is waiting, so each request starts a fresh count.
 
-import { fieldsOf, isRecord, textOf, trimmedString } from '../../foundation/base/unknown-value.ts'
+import { fieldsOf, isRecord, trimmedString } from '../../foundation/base/unknown-value.ts'
 import type { ChatMessage } from '../../foundation/core-client/core-protocol.ts'
 import { imageDataUrl, normalizeVisionImageMime } from '../../foundation/llm/outbound-images.ts'
 import { AGENT_LIMITS_DEFAULTS, type AgentLimits } from '../../foundation/settings/agent-limits-schema.ts'
@@ -118,17 +118,6 @@ const paths = (shots: VisionShot[]) =>
     '：',
     shots.map(({ path }) => path),
   )
-
-/**
- * For a run that is taken up again: its last tool results still promise pictures that nobody has answered to, and that are
- * gone. It is said in the last result, for a message of its own would pass for the user's task.
- */
-export function withLostImages(messages: ChatMessage[], count: number): ChatMessage[] {
-  const last = messages.at(-1)
-  if (!count || last?.role !== 'tool') return messages
-  const note = `[系统] 运行在这里中断过：工具结果里说会附上的最后 ${count} 张图片已经不在了，你现在看不到它们，也不要假设自己看过。需要就重新读取、截图或拍照。`
-  return messages.with(-1, { ...last, content: `${textOf(last.content)}\n\n${note}` })
-}
 
 /** In the order of their lines. */
 const INTRODUCTIONS: Record<VisionSource, (shots: VisionShot[]) => string> = {

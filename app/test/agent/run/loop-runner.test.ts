@@ -9,9 +9,7 @@ import {
   runAgentLoop,
 } from '../../../src/agent/run/loop-runner.ts'
 import { noteSubagentActivity } from '../../../src/agent/tool-calls/subagent-activity.ts'
-import { recordVisionImage, resolveVisionLimits } from '../../../src/agent/vision/vision-buffer.ts'
 import type { ChatMessage, FoldFact, RequestSnapshotRow } from '../../../src/foundation/core-client/core-protocol.ts'
-import { getAgentLimits } from '../../../src/foundation/settings/agent-limits.ts'
 import { type ModelScript, type ScriptedAnswer, startModelService } from '../../fixtures/agent/model-service.ts'
 import { startRealCore } from '../../fixtures/agent/real-core.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
@@ -285,25 +283,6 @@ test('a first request that nobody answered is sent again', async () => {
   expect(turn.dataOf('llm_reconnect_wait')).toMatchObject([{ round: 0, attempt: 1, waitMs: 200, maxRetries: 1 }])
   const messages = [user('go'), { role: 'assistant' }, { role: 'tool' }]
   expect(turn.dataOf('loop_failed')).toMatchObject([{ checkpoint: { model: 'm', messages, tools: [] } }])
-})
-
-test('a run that broke off before an answer to its pictures tells whoever takes it up that they are gone', async () => {
-  const shot = { source: 'computer', tool: 'computer', base64: 'iVBORw0KGgo=' } as const
-  const looks = { toolCalls: [call('computer')] }
-  async function breakOff(script: ScriptedAnswer[], maxRounds = 9) {
-    const turn = await startTurn(script)
-    async function delegateTool() {
-      recordVisionImage(turn.dataOf('start')[0]!.runId, shot, resolveVisionLimits(getAgentLimits()))
-      return 'looked'
-    }
-    const result = await turn.run({ browserVision: true, startParams: { maxRounds }, delegateTool }).catch(() => null)
-    const messages = result?.messages ?? turn.dataOf('loop_failed')[0]!.checkpoint.messages
-    return messages.findLast(({ role }) => role === 'tool')?.content
-  }
-  const gone = expect.stringMatching(/^looked\n.*1 张图片已经不在了/s)
-  expect(await breakOff([looks, { text: 'half', drop: true }])).toEqual(gone)
-  expect(await breakOff([looks], 1)).toEqual(gone)
-  expect(await breakOff([looks, { text: 'I see.' }])).toBe('looked')
 })
 
 test('an address and a key that are mended while a run waits, or between its rounds, hold from the next request on', async () => {
