@@ -68,6 +68,7 @@ const worked = (more?: object): PlannerStep => ({
 const judged = (verdict?: object): PlannerStep => ({ step: 'review_llm', content: JSON.stringify(verdict) ?? '' })
 const silence: PlannerStep = { step: 'synthesize_llm', content: '' }
 const [yes, no] = [judged({ accepted: true }), judged({ accepted: false })]
+const refusing = (worker: string) => judged({ accepted: false, retry: [{ worker, reason: 'wrong' }] })
 const retryOf = (...workers: string[]) => ({
   phase: 'need_retry_workers',
   workerJobs: workers.map((worker) => ({ worker })),
@@ -81,6 +82,9 @@ test.each<[string, PlannerStep[], object]>([
     { workerJobs: [{ tasks: [{ instruction: 'do it' }] }] },
   ],
   ['a refusal that names nobody is for all', [planned, worked(), no], retryOf('A', 'B')],
+  ['a worker is refused by the name that our texts give it', [planned, worked(), refusing('执行器 B')], retryOf('B')],
+  ["a name that can't be read is asked for again", [planned, worked(), refusing('t2')], { phase: 'need_review_llm' }],
+  ['and then wipes nothing', [planned, worked(), refusing('t2'), refusing('t2')], { phase: 'need_synthesize_llm' }],
   [
     'a failed job is never accepted',
     [planned, worked({ workerResults: [row('a'), row('b', 'boom')] }), yes],

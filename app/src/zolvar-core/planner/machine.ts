@@ -182,7 +182,7 @@ function plainFaults({ plan, results, worktreeCtx: { ok, changes } }: PlannerRun
   return faults
 }
 
-/** A refusal that names no worker of the plan is meant for all of them. */
+/** A refusal that names no worker is meant for all of them. */
 function reasonsToRetry(plan: Plan, verdict: Verdict, faults: Map<string, string>): Map<string, string> {
   const workers = workersOf(plan)
   const named = workers.filter((worker) => faults.has(worker) || (!verdict.accepted && verdict.retries.has(worker)))
@@ -195,15 +195,17 @@ const listByWorker = (texts: Map<string, string>) => [...texts].map(([worker, te
 
 function afterReview(run: PlannerRun, plan: Plan, reply: string): PlannerRun {
   const read = readVerdict(reply)
-  if (!read && !run.isAskedAgain) return { ...run, isAskedAgain: true }
+  const isClear =
+    read !== null && (read.accepted || [...read.retries.keys()].every((name) => workersOf(plan).includes(name)))
+  if (!isClear && !run.isAskedAgain) return { ...run, isAskedAgain: true }
   const verdict = read ?? { accepted: false, notes: '验收没有给出结论', retries: new Map() }
   const faults = plainFaults(run, read?.accepted === false)
   const accepted = verdict.accepted && !faults.size
   const notes = [verdict.notes, ...listByWorker(faults)].filter(Boolean).join('\n')
   const text = [accepted ? '验收通过' : '验收未通过', notes].filter(Boolean).join('：')
   const judged = noted({ ...run, review: { accepted, notes } }, '验收', text)
-  // Doing it over wipes the copies. A reviewer who said nothing is no reason to throw work away.
-  const hasReason = read !== null || faults.size > 0
+  // Doing it over wipes the copies. A reviewer who doesn't say whose is no reason to throw work away.
+  const hasReason = isClear || faults.size > 0
   if (accepted || !hasReason || run.retriesUsed >= run.params.maxWorkerRetries)
     return moved(judged, 'need_synthesize_llm')
 

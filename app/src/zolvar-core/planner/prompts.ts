@@ -222,7 +222,8 @@ export function reviewMessages(run: PlannerRun): ChatMessage[] {
       describeOrders(subtasksOf(run)),
       section('执行器的报告', reportsOf(run)),
       changesOf(run),
-      run.isAskedAgain && '上一次的回复里没有 accepted 判定。这次只输出那个 JSON 对象。',
+      run.isAskedAgain &&
+        '上一次的回复里读不出 accepted 判定，或读不出要重做的执行器（只写字母）。这次只输出那个 JSON 对象。',
     ),
   )
 }

@@ -18,7 +18,12 @@ export interface Verdict extends PlanReview {
 
 const withoutThinking = (reply: string) => reply.replace(/<think>.*?<\/think>/gs, '')
 const titleOf = (text: string) => oneLine(text).slice(0, TITLE_MAX_CHARS).toWellFormed()
-const workerNameOf = (value: unknown) => trimmed(value).toUpperCase() || 'A'
+
+/** Where we name a worker, we write "执行器 B". */
+function workerNameOf(value: unknown): string {
+  const name = trimmed(value).toUpperCase()
+  return /(?:执行器|\s)([A-F])$/.exec(name)?.[1] ?? name
+}
 
 /** A name that is none of our letters gets a free one; when there are none left, workers are shared. */
 function assignLetters(names: string[]): Map<string, string> {
@@ -36,7 +41,8 @@ export function normalizePlan(given: unknown): Plan | null {
     .filter(({ title, instruction }) => trimmedString(instruction) || trimmedString(title))
   if (!rows.length) return null
 
-  const letters = assignLetters(rows.map(({ worker }) => workerNameOf(worker)))
+  const ownerOf = ({ worker }: Record<string, unknown>) => workerNameOf(worker) || 'A'
+  const letters = assignLetters(rows.map(ownerOf))
   const ids = new Set<string>()
   const subtasks = rows.map((row, at): PlannerSubtask => {
     let id = trimmed(row.id) || `t${at + 1}`
@@ -48,7 +54,7 @@ export function normalizePlan(given: unknown): Plan | null {
       title: titleOf(trimmedString(row.title) || instruction),
       instruction,
       expectedOutput: trimmedString(row.expectedOutput),
-      worker: letters.get(workerNameOf(row.worker))!,
+      worker: letters.get(ownerOf(row))!,
       agentType: AGENT_TYPES.find((type) => type === trimmed(row.agentType).toLowerCase()) ?? 'build',
     }
   })
