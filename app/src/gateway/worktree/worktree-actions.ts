@@ -6,7 +6,7 @@ import {
   applyRunWorktreeChanges,
   type WriteWatcher,
 } from '../../services/worktree/local/apply-back.ts'
-import { restoreApplyBackup } from '../../services/worktree/local/apply-backup.ts'
+import { keepSecondCopy, restoreApplyBackup } from '../../services/worktree/local/apply-backup.ts'
 import {
   type CleanupPolicy,
   enforceWorktreeCleanupPolicy,
@@ -67,8 +67,13 @@ const RUN_IN_USE = '该 run 仍在执行，请先停止它'
 export type WorktreeActions = ReturnType<typeof createWorktreeActions>
 
 export function createWorktreeActions(
-  gateway: Pick<LocalGateway, 'getWorkspace' | 'getWorkspaceTarget' | 'hydrateSessionWorkspaceContext' | 'turnUndo'>,
+  gateway: Pick<
+    LocalGateway,
+    'getWorkspace' | 'getWorkspaceTarget' | 'hydrateSessionWorkspaceContext' | 'turnUndo' | 'userDataPath'
+  >,
 ) {
+  const { userDataPath } = gateway
+
   function resolveWorktreeRepoContext({ sessionId }: OfSession): { ok: true; repoPath: string } | ActionFailure {
     const target = gateway.getWorkspaceTarget(sessionId)
     if (target?.kind === 'local' && existsSync(target.path)) return { ok: true, repoPath: target.path }
@@ -124,18 +129,22 @@ export function createWorktreeActions(
       changes: [] as WorktreeChange[],
     }),
     applyRun: action(
-      (repoPath, { runId, sessionId, undoTurnId: turnId, ...options }: OfRun & OfTurn & ApplyOptions) => {
+      async (repoPath, { runId, sessionId, undoTurnId: turnId, ...options }: OfRun & OfTurn & ApplyOptions) => {
         const { turnUndo } = gateway
         const watch: WriteWatcher = async (paths) =>
           turnId
             ? turnUndo.watchLocalWrites({ sessionId: sessionId ?? '', turnId }, repoPath, paths)
             : (written) => turnUndo.noteUserApply(repoPath, written)
-        return applyRunWorktreeChanges(repoPath, runId, { ...options, isOfTurn: Boolean(turnId) }, watch)
+        const answer = await applyRunWorktreeChanges(repoPath, runId, { ...options, isOfTurn: Boolean(turnId) }, watch)
+        if (answer.backupDir) await keepSecondCopy(userDataPath, answer.backupDir)
+        return answer
       },
     ),
-    restoreBackup: action((repoPath, { backupDir }: OfSession & { backupDir?: string }) =>
-      restoreApplyBackup(repoPath, backupDir),
-    ),
+    restoreBackup: action(async (repoPath, { backupDir }: OfSession & { backupDir?: string }) => {
+      const answer = restoreApplyBackup(repoPath, backupDir, userDataPath)
+      if (answer.setAside) await keepSecondCopy(userDataPath, answer.setAside.backupDir)
+      return answer
+    }),
     changeDiff: action(
       (repoPath, { change = {} }: OfSession & { change?: ChangeToShow }) => getWorktreeChangeDiff(repoPath, change),
       { patch: '', added: 0, removed: 0 },

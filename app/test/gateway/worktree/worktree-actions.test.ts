@@ -109,6 +109,19 @@ test.for([
   expect(await copy.apply({ sessionId: 's' })).toMatchObject({ ok: false, code: codeOfCopy, files: [] })
 })
 
+test('an apply can be taken back after an agent’s git clean, which deletes the backup in the project', async () => {
+  const { root, git, write } = gitRepo({ mine: 'committed' })
+  const { actions } = startIn(root)
+  await workIn(root, 'r', 'A', 'echo A > mine')
+  write('mine', 'edited')
+  const answer = await actions.applyRun({ sessionId: 's', runId: 'r', allowOverwriteMainDirty: true })
+  const backupDir = ('backupDir' in answer && answer.backupDir) || ''
+  git('clean', '-fdxq')
+  expect(existsSync(backupDir)).toBe(false)
+  expect(await actions.restoreBackup({ sessionId: 's', backupDir })).toMatchObject({ ok: true })
+  expect(readFileSync(join(root, 'mine'), 'utf8')).toBe('edited')
+})
+
 test('taking the turn back undoes an apply, and sets aside only what the user has edited since', async () => {
   const { root } = gitRepo({ changed: 'old', deleted: 'old', edited: 'old', large: Buffer.alloc(5 << 20) }, tempDir())
   const { gateway, actions } = startIn(root)

@@ -2,10 +2,12 @@
 
 import { randomBytes } from 'node:crypto'
 import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { basename, dirname, join } from 'node:path'
+import { cp } from 'node:fs/promises'
+import { basename, dirname, join, resolve } from 'node:path'
 import { atomicWriteFileSync } from '../../../foundation/base/atomic-file.ts'
 import { fileStamp } from '../../../foundation/base/file-stamp.ts'
 import { fieldsOf, listOf, messageOf, textOf } from '../../../foundation/base/unknown-value.ts'
+import { UNDO_DIR } from '../../../foundation/home/user-data-dir.ts'
 import { BACKUP_DIR } from '../../../foundation/workspace/own-folder.ts'
 import { OWNER_ONLY } from '../../undo/undo-disk.ts'
 import { type CheckoutFile, copyFile, isFile, removeFile, sha256Of } from './checkout-files.ts'
@@ -138,12 +140,24 @@ const writeManifestFile = (backupDir: string, manifest: object) =>
 
 const refused = (error: string): RestoredBackup => ({ ok: false, error, restored: [], errors: [] })
 
+/** Under the data directory it has the path that it has in the project. */
+const secondCopyOf = (userDataPath: string, path: string) =>
+  join(userDataPath, UNDO_DIR, 'applies', resolve(path).replace(':', ''))
+
+/** Out of reach of an agent's `git clean -fdx`, which deletes the first one. Never fails. */
+export async function keepSecondCopy(userDataPath: string, backupDir: string) {
+  const copy = secondCopyOf(userDataPath, backupDir)
+  await cp(backupDir, copy, { recursive: true, verbatimSymlinks: true }).catch(console.warn)
+}
+
 /** May be repeated. What the user has written since the apply goes into a backup of its own first. */
-export function restoreApplyBackup(root: string, givenDir?: string | null): RestoredBackup {
-  const backupDir = givenDir?.trim() ?? ''
+export function restoreApplyBackup(root: string, givenDir?: string | null, userDataPath = ''): RestoredBackup {
+  const given = givenDir?.trim() ?? ''
+  const placeOf = (path: string) => (existsSync(given) ? path : secondCopyOf(userDataPath, path))
+  const backupDir = placeOf(given)
   if (!existsSync(backupDir)) return refused('备份目录不存在')
   const runFolder = dirname(realPathOf(backupDir))
-  if (dirname(runFolder) !== realPathOf(join(root, BACKUP_DIR))) return refused('不是这个工作空间的备份目录')
+  if (dirname(runFolder) !== realPathOf(placeOf(join(root, BACKUP_DIR)))) return refused('不是这个工作空间的备份目录')
   let manifest: ReturnType<typeof readManifest>
   try {
     manifest = readManifest(backupDir)
