@@ -1,4 +1,4 @@
-// Waits for a host whose line has just dropped, and helps it back.
+// Waits for a host that is being connected, or whose line has just dropped, and helps it back.
 import { setTimeout as sleep } from 'node:timers/promises'
 import { codeOf } from '../../foundation/base/unknown-value.ts'
 import type { SshTarget } from '../../foundation/workspace/target.ts'
@@ -6,7 +6,7 @@ import { type AutoReconnectDeps, tryAutoReconnectSsh } from '../../services/ssh/
 import type { SshConnectionPool } from '../../services/ssh/ssh-connection-pool.ts'
 
 export interface HostWaitDeps extends AutoReconnectDeps {
-  sshPool: AutoReconnectDeps['sshPool'] & Pick<SshConnectionPool, 'isExpectedBack'>
+  sshPool: AutoReconnectDeps['sshPool'] & Pick<SshConnectionPool, 'isExpectedBack' | 'whenTried'>
 }
 
 export type HostWait = (target: SshTarget) => Promise<void>
@@ -27,6 +27,7 @@ export const mayComeBack = (error: unknown) => HOST_IS_AWAY.includes(codeOf(erro
 export function createHostWait(deps: HostWaitDeps): HostWait {
   return async (target) => {
     await deps.sshPool.probe(target)
+    await deps.sshPool.whenTried(target)
     while (deps.sshPool.isExpectedBack(target)) {
       const error = await tryAutoReconnectSsh(target, deps).then(() => null, Object)
       if (!mayComeBack(error)) return

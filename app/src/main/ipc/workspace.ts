@@ -77,8 +77,9 @@ export function createWorkspaceHandlers({
       const isLatest = thisSwitch === lastSwitch
       if (isLatest) gateway.setActiveSession(sessionId)
       if (isLatest && sessionId) browser.setActiveViewSessionId(sessionId)
+      // Not awaited: a host may take long to answer, or not answer at all, and what needs it waits by itself.
       if (isLatest && sessionId && !request.skipRemoteTransport)
-        await sessionRemoteTransport
+        void sessionRemoteTransport
           .applySessionRemoteTransport(sessionId)
           .catch((error) => log.info(`applySessionRemoteTransport: ${messageOf(error)}`))
       return gateway.getWorkspace(sessionId)

@@ -206,6 +206,8 @@ export function createSshConnectionPool(options: SshConnectionPoolOptions = {}) 
     checkLogin,
     /** A connection that no longer answers is dropped, and counts as lost. */
     probe: async (target: Target) => findEntry(target)?.manager.probe(),
+    /** Until the connect that is running, if any, has ended either way. */
+    whenTried: async (target: Target) => findEntry(target)?.manager.whenTried(),
     isExpectedBack: (target: Target) => findEntry(target)?.manager.isExpectedBack() ?? false,
     /** Connected or not. */
     getManagerForTarget: (target: Target) => findEntry(target)?.manager ?? null,

@@ -124,6 +124,10 @@ export function createSshSessionManager({ userDataPath, log = () => {}, onClose 
   /** A line that has just dropped is mostly back within seconds. */
   const isExpectedBack = () => !current && Date.now() - lostAt < BACK_WAIT_MS
 
+  async function whenTried() {
+    await attempt?.outcome.catch(() => {}) // whoever connects hears of it
+  }
+
   async function whenBack() {
     while (isExpectedBack()) await sleep(100)
   }
@@ -259,6 +263,7 @@ export function createSshSessionManager({ userDataPath, log = () => {}, onClose 
     connect,
     disconnect,
     probe,
+    whenTried,
     isExpectedBack,
     isInUse: commands.isInUse,
     status,

@@ -101,6 +101,11 @@ testSsh('a folder on a server is worked in as one of this machine', async () => 
   await page.waitForSelector('.remote-dir-row:text("check.sh")')
   await page.click('#remote-dir-confirm')
   await page.locator('#remote-dir-overlay .ssh-progress', { hasText: /正在打包/ }).waitFor()
+  await page.dblclick('.remote-dir-row:text("src")')
+  await page.waitForSelector('#remote-dir-confirm:enabled') // the agent's long way holds up no other choice
+  await page.dblclick('.remote-dir-row:text("..")')
+  await page.waitForSelector('.remote-dir-row:text("check.sh")')
+  await page.click('#remote-dir-confirm')
   await page.waitForSelector('#remote-dir-overlay', { state: 'hidden' })
   await page.click('#side-tab-ssh')
   await until(() => page.textContent('#ssh-agent-status')).toContain('已启动')
@@ -244,10 +249,18 @@ testSsh('a folder on a server is worked in as one of this machine', async () => 
   await page.click('[data-answer=cancel]')
   await view(page, session)
 
-  // The daemon ends with the program, and the next start finds everything in place.
+  // The daemon ends with the program, and the next start finds everything in place. Until the host answers, only what
+  // needs it waits.
   await app.program.quit()
   await until(() => [...host.daemons(), ...host.cores()]).toEqual([])
+  host.pause()
   await app.restart()
+  await app.page.getByText('又连上了').waitFor()
+  await app.page.click('#side-tab-files')
+  expect(await app.page.isVisible('#composer-workspace.is-disconnected')).toBe(true)
+  host.resume()
+  await app.page.locator('[data-side-pane=files]').getByText('check.sh').waitFor()
+  await app.page.waitForSelector('#composer-workspace:not(.is-disconnected)')
   await until(host.daemons).toHaveLength(1)
   await until(app.mainLog).toMatch(/远程 Agent \S+ 已就绪（内容/)
   expect(app.mainLog().match(/正在注入/g)).toHaveLength(1)

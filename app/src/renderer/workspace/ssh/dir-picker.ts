@@ -19,6 +19,7 @@ import { bindSshCard, setSshError } from './ssh-card.ts'
 
 const card = () => $<HTMLDialogElement>('remote-dir-overlay')
 const list = () => $('remote-dir-list')
+const confirmButton = () => $<HTMLButtonElement>('remote-dir-confirm')
 const pathField = () => $<HTMLInputElement>('remote-dir-path')
 const showError = (message = '') => setSshError($('remote-dir-error'), message)
 
@@ -104,6 +105,7 @@ function showRows(rows: HtmlValue, takeFocus: boolean) {
 async function renderRemoteDirList(path: string, { skipHomeFallback = false } = {}) {
   const listing = ++lastListing
   const hadFocus = list().contains(document.activeElement)
+  confirmButton().disabled = false // the folder before may still wait for its host's agent
   remoteDirPath = pathField().value = path
   setHtml(list(), note('ssh_dir_loading'))
   showError()
@@ -132,11 +134,10 @@ function onRowClick({ target, detail }: MouseEvent) {
 }
 
 async function confirmRemoteDir() {
-  const button = $<HTMLButtonElement>('remote-dir-confirm')
   const listing = lastListing
   const typed = pathField().value.trim()
   showError()
-  button.disabled = true
+  confirmButton().disabled = true
   try {
     const path = typed ? mode.typedPath(typed) : remoteDirPath
     if (!(await mayLeaveCopy(path))) return
@@ -145,7 +146,7 @@ async function confirmRemoteDir() {
   } catch (error) {
     showError(messageOf(error))
   } finally {
-    button.disabled = false
+    if (listing === lastListing) confirmButton().disabled = false
   }
 }
 
@@ -153,7 +154,7 @@ export function initRemoteDirPicker() {
   bindSshCard(card(), () => card().close())
   bindArrowKeys(list())
   list().addEventListener('click', onRowClick)
-  $('remote-dir-confirm').addEventListener('click', () => void confirmRemoteDir())
+  confirmButton().addEventListener('click', () => void confirmRemoteDir())
   pathField().addEventListener('keydown', ({ key, isComposing }) => {
     if (key === 'Enter' && !isComposing) void renderRemoteDirList(mode.typedPath(pathField().value.trim()))
   })
