@@ -31,10 +31,10 @@ const TEXTS = {
 export interface CoreWatchDeps {
   log: Pick<Log, 'info' | 'warn'>
   quit: Pick<QuitSequence, 'hasBegun'>
-  getMainWindow(): Pick<AppWindow, 'ask' | 'state' | 'on'> | null
+  getMainWindow(): Pick<AppWindow, 'ask' | 'state' | 'on' | 'reload'> | null
 }
 
-/** Null when it does not come up. */
+/** Null when there is none. One that does not come up is waited for here, and offered again by the watch. */
 export async function awaitCore(core: StartingCore | null, deps: CoreWatchDeps): Promise<CoreBridge | null> {
   if (!core) {
     void tell(deps, TEXTS.missing, TEXTS.missingHint, [TEXTS.understood])
@@ -44,37 +44,40 @@ export async function awaitCore(core: StartingCore | null, deps: CoreWatchDeps):
     await core.started
     deps.log.info(`zolvar-core 已启动: ${core.binaryPath}`)
     core.opened.catch((error) => tell(deps, TEXTS.unopened, messageOf(error), [TEXTS.understood]))
-    return core.bridge
   } catch (error) {
-    if (deps.quit.hasBegun()) return null
-    deps.log.warn(`zolvar-core 启动失败，Agent 与计划无法运行（没有回退方案）: ${messageOf(error)}`)
-    void tell(deps, TEXTS.failed, messageOf(error), [TEXTS.understood])
-    return null
+    if (!deps.quit.hasBegun())
+      deps.log.warn(`zolvar-core 启动失败，Agent 与计划无法运行（没有回退方案）: ${messageOf(error)}`)
   }
+  return core.bridge
 }
 
 /** A core that ends is started again only at the user's word: one that keeps crashing would else do so for ever. */
-export function watchCore(core: CoreBridge, deps: CoreWatchDeps & { gateway: Pick<LocalGateway, 'setCore'> }) {
-  async function offerRestart(reason: string) {
-    const choice = await tell(deps, TEXTS.ended, reason, [TEXTS.restart, TEXTS.close])
+export function watchCore(
+  { bridge: core, started }: StartingCore,
+  deps: CoreWatchDeps & { gateway: Pick<LocalGateway, 'setCore'> },
+) {
+  async function offerRestart(reason: string, title: BoxText = TEXTS.ended) {
+    const choice = await tell(deps, title, reason, [TEXTS.restart, TEXTS.close])
     if (deps.quit.hasBegun()) return
-    if (choice !== 0) return offerWithNextPage(reason)
+    if (choice !== 0) return offerWithNextPage(reason, title)
     try {
       await core.start()
       deps.gateway.setCore(core) // sends it its configuration
+      if (title === TEXTS.failed) await deps.getMainWindow()?.reload() // the page has never seen a conversation
     } catch (error) {
-      await offerRestart(messageOf(error))
+      await offerRestart(messageOf(error), title)
     }
   }
 
   /** A page that crashed along with the core has taken the question with it. */
-  function offerWithNextPage(reason: string) {
+  function offerWithNextPage(reason: string, title: BoxText) {
     const stop = deps.getMainWindow()?.on('loaded', () => {
       stop?.()
-      if (!core.isReady()) void offerRestart(reason)
+      if (!core.isReady()) void offerRestart(reason, title)
     })
   }
 
+  started.catch((error) => offerRestart(messageOf(error), TEXTS.failed))
   core.onExit((lastWords) => void offerRestart(lastWords))
 }
 

@@ -120,7 +120,7 @@ export async function startMainServices({ userData, log, shell, core, quit }: De
     log,
   }
   joinToWindow(services)
-  if (coreBridge) watchCore(coreBridge, { ...services, quit })
+  if (core) watchCore(core, { ...services, quit })
   registerMainIpc(shell.channels, services)
   attachMediaProtocol({ shell, gateway: common.gateway, log: log.info })
   channels.channelRuntime.startEnabled()

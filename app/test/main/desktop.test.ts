@@ -1,12 +1,14 @@
 // The life of the desktop program: how it starts, what it does without its core, and how it ends.
 import { execFile } from 'node:child_process'
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { expect, onTestFinished, test } from 'vitest'
 import { APP_ROOT } from '../../src/foundation/base/app-root.ts'
-import { type Desktop, shownTexts, startDesktop } from '../fixtures/desktop/desktop.ts'
-import { createDesktopUser, spawnDesktop } from '../fixtures/desktop/desktop-program.ts'
+import { findCore } from '../../src/foundation/core-client/core-bridge-path.ts'
+import { startModelService } from '../fixtures/agent/model-service.ts'
+import { type Desktop, shownTexts, startDesktop, titleAside } from '../fixtures/desktop/desktop.ts'
+import { createDesktopUser, pageReady, spawnDesktop } from '../fixtures/desktop/desktop-program.ts'
 import { skipWithoutBrowser } from '../fixtures/desktop/needs-browser.ts'
 import { tempDir } from '../fixtures/files/temp-dir.ts'
 import { isRunning, pidIn } from '../fixtures/processes.ts'
@@ -110,20 +112,44 @@ test('a key that the window has saved serves a turn from the command line, and t
   expect(textOfRequest(app.model.requests[2]!)).toContain('from the terminal')
 })
 
-test('the window shows while the core does not answer, and the program can end then', async () => {
+test('what is typed while the core does not come up is kept until it has been started again', async () => {
   skipWithoutBrowser()
   const user = createDesktopUser(tempDir())
-  const silentCore = join(user.home, 'silent-core')
-  writeFileSync(silentCore, '#!/bin/sh\necho $$ > "$HOME/core.pid"\nexec sleep 100\n', { mode: 0o755 })
-  const program = spawnDesktop(user, { env: { ZOLVAR_CORE_BIN: silentCore } })
+  const model = await startModelService([{ text: 'at last' }], { aside: titleAside })
+  onTestFinished(model.close)
+  user.configureModel(model.baseUrl)
+  const slowCore = join(user.home, 'slow-core')
+  const script = `#!/bin/sh
+    if [ -e "$HOME/core.pid" ]; then exec '${findCore()}' "$@"; fi
+    echo $$ > "$HOME/core.pid"
+    exec sleep 100
+  `
+  writeFileSync(slowCore, script, { mode: 0o755 })
+  const start = () => spawnDesktop(user, { env: { ZOLVAR_CORE_BIN: slowCore } })
+  let program = start()
   onTestFinished(async () => void (await program.quit()))
 
-  const page = await program.connect()
-  await page.locator('#chat-input').waitFor()
+  await (await program.connect()).locator('#chat-input').waitFor()
   const corePid = await pidIn(join(user.home, 'core.pid'))
   expect(isRunning(corePid)).toBe(true)
   expect(await program.quit()).toBe(0)
   expect(isRunning(corePid)).toBe(false)
+
+  rmSync(join(user.home, 'core.pid'))
+  program = start()
+  const page = await program.connect()
+  await page.fill('#chat-input', 'are you there?')
+  await page.click('#composer-send-btn')
+  process.kill(await pidIn(join(user.home, 'core.pid')))
+  await until(() => shownTexts({ page })).toContain('zolvar-core 启动失败')
+  const isLoadedAnew = page.waitForEvent('load')
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Enter')
+  await isLoadedAnew
+  await pageReady(page)
+  expect(await page.inputValue('#chat-input')).toBe('are you there?')
+  await page.click('#composer-send-btn')
+  await answered(page, 'at last')
 })
 
 test('a core that dies is named, the rest keeps working, and it can be started again', async () => {

@@ -156,7 +156,9 @@ function readDrafts() {
 export function restoreComposerDrafts(sessionId: string) {
   readDrafts()
   composerDraftOwnerSessionId = sessionId
-  chatInput.value = getSessionComposerDraft(sessionId)
+  const typedMeanwhile = chatInput.value
+  chatInput.value = [getSessionComposerDraft(sessionId), typedMeanwhile].filter(Boolean).join('\n\n')
+  if (typedMeanwhile) noteUnsentChanged()
   addEventListener('pagehide', storeDraftsAgain)
 }
 
