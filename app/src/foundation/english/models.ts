@@ -124,7 +124,7 @@ export const MODEL_PHRASES: Phrases = {
   '最后一次 browser_expect 断言未通过{}。请修复页面状态或修正断言，确认通过后再交付。':
     'The last check of the page did not pass {}',
   '共 {n} 处': '{n} in all',
-  '首条：{}': 'the first: {}',
+  '共 {n} 处，首条：{}': '{n} in all, the first: {}',
   任务被新消息中断: 'A new message interrupted the task',
   该会话已有任务在执行: 'A task is already running in this conversation',
   会话不存在或已删除: 'The conversation no longer exists',

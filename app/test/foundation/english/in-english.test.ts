@@ -40,6 +40,11 @@ test.for([
     '调用失败：尚未配置可用模型，请前往「模型设置」添加自定义模型，或在「供应商」中添加接口并启用模型。',
     'The request failed: No model is set up yet. In the settings, add one under “Custom models” or “Suppliers”.',
   ],
+  [
+    replyInEnglish,
+    '好了\n\n> ⚠️ **完成验收**：写入后这些文件仍有 error 级静态诊断（共 1 处，首条：a.ts:3 no such）（可能是既有问题，不一定是本轮引入的）。请确认是否与本次改动相关：相关就继续修，无关也在答复里点明，别让它混进「已完成」。',
+    '好了\n\n> ⚠️ **Completion check**: The changed files still have errors, which may be older than this turn (1 in all, the first: a.ts:3 no such).',
+  ],
   [replyInEnglish, '密码必填\n（已停止）', '密码必填\n(Stopped)'],
   [replyInEnglish, '密码必填\n\n已停止生成。\n\n其他', '密码必填\n\nStopped.\n\n其他'],
 ] as const)('the program’s words become English, and those of others stay: %#', ([translate, text, english]) => {
