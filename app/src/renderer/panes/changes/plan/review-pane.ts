@@ -48,7 +48,7 @@ function createRow({ changeId, repoPath }: WorktreeChange) {
   const row =
     elementOf(html`<div class="artifacts-file-item changes-review-item" data-change-key="${changeId}" title="${repoPath}">
     <input type="checkbox" tabindex="-1">
-    <button type="button" tabindex="-1"><bdi class="artifacts-file-name"></bdi><span class="changes-row-tag"></span></button></div>`)
+    <button type="button" tabindex="-1"><span class="artifacts-file-name"><bdi></bdi></span><span class="changes-row-tag"></span></button></div>`)
   const button = row.querySelector('button')!
   row.querySelector('input')!.addEventListener('change', () => toggle(changeId))
   button.addEventListener('click', () => select(changeId))
