@@ -64,7 +64,11 @@ function paneOf(app: Desktop) {
 test('the pane shows the page of a turn, takes the user’s input, and closes again unless it is pinned', async () => {
   const watched = Promise.withResolvers<void>()
   const app = await startDesktop(
-    [opens('lamp.html'), { text: 'First done', holdEnd: watched.promise }, opens('lamp.html'), { text: 'Second done' }],
+    [
+      ...[opens('lamp.html'), { text: 'First done', holdEnd: watched.promise }],
+      ...[opens('lamp.html'), { text: 'Second done' }],
+      ...[opens('lamp.html'), { text: 'Third done' }],
+    ],
     { prepare: ({ workspace }) => writeFiles(workspace, { 'lamp.html': LAMP }) },
   )
   const { page } = app
@@ -142,10 +146,17 @@ test('the pane shows the page of a turn, takes the user’s input, and closes ag
   await answered(page, 'First done')
   await page.waitForSelector('#artifacts-panel', { state: 'hidden' })
 
+  await showPane(page, 'files')
+  await page.focus('#chat-input')
+  await send(page, '再用浏览器打开一次')
+  await page.waitForSelector('#browser-viewport')
+  await answered(page, 'Second done')
+  await page.waitForSelector('#artifacts-panel.is-open [data-side-pane=files]')
+
   await page.click('[data-side-tab=browser]')
   await page.click('#browser-reload')
   await send(page, '再用浏览器打开一次')
-  await answered(page, 'Second done')
+  await answered(page, 'Third done')
   await until(pane.colour).toBe('red')
   expect(await page.getAttribute('#artifacts-panel', 'class')).toBe('is-open')
 })

@@ -1,7 +1,15 @@
 // When the pane opens and closes by itself: for the agent during a turn, and for the session that comes into view.
 import { bridge } from '../../core/bridge.ts'
 import { gatewayCall } from '../../core/gateway.ts'
-import { closeSidePanelSilently, isOtherPaneInUse, isPaneVisible, openSidePanel } from '../../frame/side-panel.ts'
+import {
+  closeSidePanelSilently,
+  getSidePanelTab,
+  isOtherPaneInUse,
+  isPaneVisible,
+  isSidePanelOpen,
+  openSidePanel,
+  type SidePanelTab,
+} from '../../frame/side-panel.ts'
 import { currentSessionId, isCurrentSessionSending } from '../../sessions/chat-state.ts'
 import { getSessionViewState, patchSessionViewState, type SessionViewState } from '../../sessions/view-state.ts'
 import { setPreviewAlias, updateBrowserChrome, urlInput } from './chrome.ts'
@@ -26,16 +34,22 @@ function openBrowserPanel() {
 /** The user has worked the pane's controls, so it stays open after the agent's turns. */
 export const pinBrowserPanel = () => patchRecord(currentSessionId, { pinnedByUser: true })
 
+/** In whose place the agent's pane has come. */
+let paneBefore: SidePanelTab | null = null
+
 export function openForAgent() {
-  if (isOtherPaneInUse('browser')) return
+  if (isPaneVisible('browser') || isOtherPaneInUse('browser')) return
+  paneBefore = isSidePanelOpen() ? getSidePanelTab() : null
   openBrowserPanel()
   if (isCurrentSessionSending()) patchRecord(currentSessionId, { openedByAgent: true })
 }
 
+/** Whatever pane the user had open, or has opened since, stays. */
 export function autoCloseBrowserAfterAgentRun(sessionId: string) {
   const { openedByAgent, pinnedByUser } = recordOf(sessionId)
-  const isDue = openedByAgent && !pinnedByUser && sessionId === currentSessionId
-  if (isDue && !isOtherPaneInUse('browser')) closeSidePanelSilently()
+  const isDue = openedByAgent && !pinnedByUser && sessionId === currentSessionId && isPaneVisible('browser')
+  if (isDue && paneBefore) openSidePanel({ tab: paneBefore })
+  else if (isDue) closeSidePanelSilently()
   patchRecord(sessionId, { openedByAgent: false })
 }
 
