@@ -31,8 +31,7 @@ const VISION_OFF = '当前模型未开启视觉输入'
 const NOT_TWICE = '不要重复截同一屏。'
 const HANDLES_NAMED = 2
 /** Else the first of many photos, which a later request no longer carries, would be named by guess. */
-const SEEN_ONCE =
-  '它只附这一次：接着还要看别的图，或之后还用得到，看到时就用文字写下图里有什么；没写下的，要用时再读一次，不要凭印象。'
+const SEEN_ONCE = '它只附这一次：之后还用得到的，看到时就用文字写下。'
 
 /** Where the pictures of one tool call go. */
 export interface CallVision {

@@ -7,7 +7,6 @@ export const WORKTREE_TOOL = tool(
   [
     'Git worktree（副本）管理：在单独的分支和目录里干活，再预览改动、写回主工作区。',
     '动作：list 列出现有副本；create 为一次运行新建副本（runId 相同的副本属于同一次运行）；list_runs 看以前各次运行的副本和占用情况；preview_run 看某次运行改了什么；apply_run 把某次运行的改动写回主工作区；cleanup_run 清理某次运行（可以先存档）；prune 删除过期分支；remove 删除单个副本。',
-    '停下或清理过的运行不再有副本，列表里没有它：它的产出存档在分支 zolvar/agent-<runId>-<roleId> 上（用 git branch 找）。',
     '只在本地 git 工作空间可用（SSH 远端工作空间用会话自己的远端副本）。',
   ].join('\n'),
   {
