@@ -1,10 +1,13 @@
 // The scope of a gateway call and what follows from it: workspace, working directory, SSH session, file transport.
 
 import { AsyncLocalStorage } from 'node:async_hooks'
+import { mkdir } from 'node:fs/promises'
 import { resolve } from 'node:path'
 import { codedError } from '../foundation/base/coded-error.ts'
 import { trimmed } from '../foundation/base/unknown-value.ts'
+import { zolvarDefaultWorkspaceDir } from '../foundation/home/agent-home.ts'
 import { decideFsTarget, type FileTarget, isLocalFlag, isLocalPathRef } from '../foundation/workspace/host-local.ts'
+import { isAllowedPath } from '../foundation/workspace/path-policy.ts'
 import type { CallScope } from '../foundation/workspace/target.ts'
 import {
   isSameSshTarget,
@@ -13,6 +16,7 @@ import {
   type WorkspaceTarget,
   workspacePathForSession,
 } from '../foundation/workspace/target.ts'
+import { requireWorkspaceFolder } from '../foundation/workspace/workspace-folder.ts'
 import { createRemoteFsResolver, type RemoteFs } from '../services/files/remote-fs.ts'
 import { createRemoteSearch } from '../services/files/remote-search.ts'
 import type { RemoteAgentInfo } from '../services/remote/remote-agent-client.ts'
@@ -122,6 +126,14 @@ export function createCallScope(context: RpcHandlerContext) {
     })
   }
 
+  /** Never the user's project: moved while a turn runs, it would be made anew, and get the rest of the work. */
+  async function makeFolder(path: string) {
+    const target = resolveCallWorkspaceTarget()
+    if (target?.kind === 'local' && target.path !== zolvarDefaultWorkspaceDir() && isAllowedPath(path, [target.path]))
+      await requireWorkspaceFolder(target.path)
+    await mkdir(path, { recursive: true })
+  }
+
   function sidecarReadOpts() {
     return {
       workspacePath: workspacePathForSession(resolveCallWorkspaceTarget()) ?? '',
@@ -151,6 +163,7 @@ export function createCallScope(context: RpcHandlerContext) {
     getRemoteFs,
     ...remoteSearch,
     resolveFsTarget,
+    makeFolder,
     sidecarReadOpts,
     workspaceRootForUndo,
   }

@@ -2,7 +2,7 @@
 
 import { hash } from 'node:crypto'
 import { statSync } from 'node:fs'
-import { mkdir, readFile, stat } from 'node:fs/promises'
+import { readFile, stat } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { codeOf, messageOf } from '../../foundation/base/unknown-value.ts'
@@ -236,7 +236,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
       const before = await contentBefore(params, () => readHere(path))
       if (encoding !== 'base64' && !isCallByUser()) assertTextWasReadable(before, data, path)
       assertNoneUnread(path, params, before)
-      if (!before) await mkdir(dirname(path), { recursive: true })
+      if (!before) await deps.makeFolder(dirname(path))
       const place = await deps.locateUndoWrite(params, path, false)
       await replaceFileContent(path, decodeWriteData(data, encoding), params.stateRead ?? state)
       noteWritten(key, params, fileState(path), params.stateRead ?? state)
@@ -459,7 +459,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
       const absPath = normalizeFilePathInput(target.path, target.base)
       await assertSandboxWritable(absPath, 'fs.mkdir')
       const path = assertAllowedPath(absPath, writeRootsForCall())
-      await mkdir(path, { recursive: true })
+      await deps.makeFolder(path)
       return { ok: true, path }
     },
 

@@ -1,6 +1,6 @@
-import { chmodSync, mkdirSync, readdirSync, readFileSync, statSync, symlinkSync } from 'node:fs'
+import { chmodSync, mkdirSync, readdirSync, readFileSync, renameSync, statSync, symlinkSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { capToolResultValue } from '../../../src/agent/tool-results/tool-result-cap.ts'
 import { parseWorkspaceInput } from '../../../src/foundation/workspace/target.ts'
 import { createAllowedFileRead } from '../../../src/gateway/allowed-file-read.ts'
@@ -419,6 +419,22 @@ test.each(places)('a write that must not be leaves the file alone, %s', async (p
   expect(attachment).toMatchObject({ data: 'old', about: expect.stringContaining('副本') })
   // A folder of this machine can still become a root; on a host the roots stand.
   expect(asked.includes('/etc/zolvar-test')).toBe(place === 'here')
+})
+
+test('a project that is moved while a turn works in it is not made anew; the default workspace is', async () => {
+  let workspace = ''
+  const { dir, root, fs } = openWorkspace('here', { getWorkspaceTarget: () => parseWorkspaceInput(workspace) })
+  workspace = root
+  renameSync(root, join(dir, 'moved'))
+  const missing = { code: 'WORKSPACE_MISSING', message: expect.stringContaining(root) }
+  await expect(fs['fs.write_file']({ filePath: 'new/a.txt', data: 'x', ...turn })).rejects.toMatchObject(missing)
+  await expect(fs['fs.mkdir']({ dirPath: 'new' })).rejects.toMatchObject(missing)
+  await fs['fs.write_file']({ filePath: join(dir, 'own/elsewhere/a.txt'), data: 'x', ...turn })
+  expect(readdirSync(dir).sort()).toEqual(['moved', 'own'])
+
+  vi.stubEnv('HOME', join(dir, 'own'))
+  workspace = join(dir, 'own/.zolvar/workspace')
+  expect(await fs['fs.write_file']({ filePath: 'a.txt', data: 'x', ...turn })).toMatchObject({ ok: true })
 })
 
 test('a write is told to whoever keeps an index or diagnostics', async () => {

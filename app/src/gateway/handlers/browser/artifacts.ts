@@ -1,6 +1,6 @@
 // The files that browser calls write and read back, on this machine or on the call's SSH host.
 import { statSync } from 'node:fs'
-import { mkdir, readFile } from 'node:fs/promises'
+import { readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { codedError } from '../../../foundation/base/coded-error.ts'
 import { trimmed } from '../../../foundation/base/unknown-value.ts'
@@ -39,7 +39,7 @@ export function createBrowserArtifacts(deps: RpcHandlerDeps) {
   }
 
   async function writeHere(path: string, { content, encoding }: Artifact) {
-    await mkdir(dirname(path), { recursive: true })
+    await deps.makeFolder(dirname(path))
     await replaceFileContent(path, Buffer.from(content, encoding))
     return path
   }
