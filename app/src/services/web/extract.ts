@@ -31,12 +31,12 @@ const BLOCK_TAGS = new Set(
 )
 
 const CELL_TAGS = new Set(['td', 'th'])
-/** In a table, of what stands there in place of text, and of what is repeated. */
+/** In a table, of what is repeated. */
 const CELL_CHARS = 60
 const MAX_SPAN = 50
 const STRUCK_TAGS = new Set(words('del s strike'))
-/** Without it, each value after the gap would stand in the column before its own. */
-const EMPTY_CELL = '—'
+/** Without it, each value after the gap would stand in the column before its own. The cell may hold a drawn tick. */
+const EMPTY_CELL = '（无文字）'
 
 export interface ExtractedContent {
   title: string
@@ -80,10 +80,9 @@ export const parseHtml = (html: string) =>
 export function extractMainContent(html: string): ExtractedContent {
   const root = parseHtml(html)
   const title = collapseWhitespace(root.querySelector('title')?.text ?? '')
-  const signs = signsInCells(root)
-  writeSignsInLists(root)
+  sayDrawings(root)
   function textOf(node: HTMLElement) {
-    for (const table of node.querySelectorAll('table')) layOutTable(table, signs)
+    for (const table of node.querySelectorAll('table')) layOutTable(table)
     return blockTextOf(node)
   }
   const pageText = () => textOf(root.querySelector('body') ?? root)
@@ -148,45 +147,19 @@ function marksOf(element: HTMLElement): readonly [before: string, after: string]
   return isStruck ? ['~~', '~~'] : ['（默认不显示：', '）']
 }
 
-/** What is drawn is told by its words, else by its class, its source or its lines. */
-function signOf(elements: HTMLElement[]): string {
-  const said = (...names: string[]) =>
-    elements.flatMap((element) => names.map((name) => element.getAttribute(name)).find(Boolean) ?? []).join(' ')
-  const icon = () => said('class', 'src', 'href', 'xlink:href', 'd').slice(0, CELL_CHARS)
-  return said('alt', 'aria-label', 'title').slice(0, CELL_CHARS) || (icon() && `（图标 ${icon()}）`)
+/** In a comparison of plans ticks and crosses are drawn, and mostly have words for those who can't see them. */
+function sayDrawings(root: HTMLElement) {
+  for (const drawing of root.querySelectorAll('img, svg, i')) {
+    const title = drawing.querySelector('title')?.text ?? ''
+    const said = ['alt', 'aria-label', 'title'].map((name) => drawing.getAttribute(name)).find(Boolean) || title
+    if (said && drawing.text.trim() === title.trim()) drawing.replaceWith(textNode(`${said} `, drawing.parentNode))
+  }
 }
 
-/** What a reader sees in a cell without text, such as a tick, a cross or a button. */
-function signsInCells(root: HTMLElement): Map<HTMLElement, string> {
-  const signs = new Map<HTMLElement, string>()
-  for (const cell of root.querySelectorAll('td, th')) {
-    const sign = oneLine(cell.text).slice(0, CELL_CHARS) || signOf(cell.querySelectorAll('*'))
-    if (sign) signs.set(cell, sign)
-  }
-  return signs
-}
-
-/** Of what a plan has and has not, only a tick or a cross before each point tells which. A menu has an icon for each. */
-function writeSignsInLists(root: HTMLElement) {
-  const icons = new Map<HTMLElement, HTMLElement>()
-  for (const icon of root.querySelectorAll('svg, img, i')) {
-    const item = icon.closest('li')
-    if (item && !icons.has(item)) icons.set(item, icon)
-  }
-  const items = [...icons].flatMap(([item, icon]) => {
-    const sign = oneLine(icon.text) ? '' : signOf([icon, ...icon.querySelectorAll('*')])
-    return sign ? [{ item, sign }] : []
-  })
-  const counts = Map.groupBy(items, ({ sign }) => sign)
-  const isRepeated = ({ sign }: { sign: string }) => counts.get(sign)!.length > 1
-  for (const list of Map.groupBy(items, ({ item }) => item.parentNode).values())
-    if (list.some(isRepeated) && counts.size > 1)
-      for (const { item, sign } of list)
-        item.childNodes.unshift(new TextNode(`${sign.replaceAll('&', '&amp;')} `, item))
-}
+const textNode = (text: string, parent: HTMLElement | null) => new TextNode(text.replaceAll('&', '&amp;'), parent)
 
 /** Each row on a line of its own, with every value in its column: else prices are read from the one beside it. */
-function layOutTable(table: HTMLElement, signs: Map<HTMLElement, string>) {
+function layOutTable(table: HTMLElement) {
   if (!table.querySelector('th') || table.querySelector('table, pre')) return
   /** By column, what reaches down from the rows above. */
   const above: { text: string; rows: number }[] = []
@@ -202,7 +175,7 @@ function layOutTable(table: HTMLElement, signs: Map<HTMLElement, string>) {
     for (const cell of cells) {
       reachDown()
       const [wide, high] = ['colspan', 'rowspan'].map((name) => clampCount(cell.getAttribute(name), 1, MAX_SPAN, 1))
-      const text = oneLine(blockTextOf(cell)) || signs.get(cell) || EMPTY_CELL
+      const text = oneLine(blockTextOf(cell)) || EMPTY_CELL
       const isTitle = cells.length === 1 && !values.length
       const end = isTitle ? 1 : Math.min(wide!, MAX_SPAN - values.length)
       for (let column = 0; column === 0 || column < end; column++) {
@@ -211,7 +184,7 @@ function layOutTable(table: HTMLElement, signs: Map<HTMLElement, string>) {
       }
     }
     reachDown()
-    row.childNodes = [new TextNode(values.join(' | ').replaceAll('&', '&amp;'), row)]
+    row.childNodes = [textNode(values.join(' | '), row)]
   }
 }
 

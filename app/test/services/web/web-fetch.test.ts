@@ -41,8 +41,8 @@ test.for([
     'a table keeps its rows and columns, whatever spans them or is only drawn',
     `<main><table><tr><th colspan="4">Winter</th></tr><tr><th>Day<th>Saver<th>Flex<th>Meal</tr>
       <tr><td rowspan="2">Mon<td> </td><td>89</td><td><img alt="yes"></td></tr>
-      <tr><td colspan="2">full</td><td><i class="fa-cross"></i></td></tr></table><table><td></td><td>x</td></table></main>`,
-    ['Winter', 'Day | Saver | Flex | Meal', 'Mon | — | 89 | yes', 'Mon | full | full | （图标 fa-cross）', 'x'].join(
+      <tr><td colspan="2">full</td><td><i class="fa-cross" title="R&D only"></i></td></tr></table><table><td></td><td>x</td></table></main>`,
+    ['Winter', 'Day | Saver | Flex | Meal', 'Mon | （无文字） | 89 | yes', 'Mon | full | full | R&D only', 'x'].join(
       '\n\n',
     ),
     'main',
@@ -54,14 +54,10 @@ test.for([
     'main',
   ],
   [
-    'what a plan has not is told from what it has',
-    `<main><div class="card-header">Free</div>
-      <ul><li><i class="tick"></i>Mail</li><li><svg><path d="M6 18L18 6"/></svg>Login</li><li><i class="tick"></i>Chat</li></ul>
-      <table><tr><th>Chat<td><svg><path d="M5 13l4 4L19 7"/></svg></table></main>`,
-    [
-      ...['Free', '（图标 tick） Mail', '（图标 M6 18L18 6） Login', '（图标 tick） Chat'],
-      'Chat | （图标 M5 13l4 4L19 7）',
-    ].join('\n\n'),
+    'a drawing is told by its own words',
+    `<main><div class="card-header">Free</div><ul><li><svg aria-label="Included"><path d="M6 18"/></svg>Mail</li>
+      <li><svg><title>Missing</title></svg>Login</li></ul></main>`,
+    'Free\n\nIncluded Mail\n\nMissing Login',
     'main',
   ],
   [
