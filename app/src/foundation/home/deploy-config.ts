@@ -5,7 +5,7 @@ import { dirname, join } from 'node:path'
 import { APP_ROOT } from '../base/app-root.ts'
 import { isRecord } from '../base/unknown-value.ts'
 import { zolvarHome } from './agent-home.ts'
-import { type FileForm, readHandWrittenFile } from './hand-written-file.ts'
+import { readHandWrittenFile } from './hand-written-file.ts'
 
 /** An empty text or null in a deploy file switches an endpoint off. */
 export interface DeployConfig {
@@ -18,11 +18,6 @@ export const BUILTIN_DEFAULTS = Object.freeze({
   monitor: Object.freeze({ serverUrl: '' }),
   updates: Object.freeze({ primaryUrl: '', fallbackUrl: '' }),
 }) satisfies DeployConfig
-
-const FORM: FileForm = {
-  monitor: { serverUrl: '文本' },
-  updates: { primaryUrl: '文本', fallbackUrl: '文本', publicKey: '文本' },
-}
 
 const MANIFEST = 'package.json'
 const SEARCH_DEPTH = 8
@@ -37,7 +32,7 @@ export function getDeployConfig(options: { repoRoot?: string; reload?: boolean }
 
   let merged: Json = { ...BUILTIN_DEFAULTS }
   for (const file of deployFiles(root)) {
-    const layer = readHandWrittenFile(file, FORM)
+    const layer = readHandWrittenFile(file)
     if (layer) merged = merge(merged, layer)
   }
 

@@ -3,10 +3,10 @@
 import { renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { atomicWriteFileSync } from '../../../foundation/base/atomic-file.ts'
-import { isDamagedRecord } from '../../../foundation/base/json-file.ts'
+import { isDamagedRecord, readJsonFile } from '../../../foundation/base/json-file.ts'
 import { fieldsOf, isRecord, listOf, textOf } from '../../../foundation/base/unknown-value.ts'
 import { damagedCopyPath } from '../../../foundation/home/damaged-file.ts'
-import { type FileForm, holdsMistakes, readHandWrittenFile } from '../../../foundation/home/hand-written-file.ts'
+import { readHandWrittenFile } from '../../../foundation/home/hand-written-file.ts'
 import { MCP_SERVERS_FILE } from '../../../foundation/home/user-data-dir.ts'
 import type { McpServerConfig } from './server-config.ts'
 
@@ -22,8 +22,6 @@ export interface McpStoreDocument {
   overrides: Map<string, McpServerOverride>
 }
 
-const FORM: FileForm = { version: '数字', enabled: '对象', custom: '列表', removed: '列表', overrides: '对象' }
-
 const entriesOf = <T>(raw: unknown, read: (value: unknown) => T) =>
   new Map(Object.entries(fieldsOf(raw)).map(([id, value]) => [id, read(value)]))
 
@@ -34,9 +32,7 @@ function fieldsOfServer(raw: unknown): McpServerOverride {
 }
 
 export function loadMcpStore(userDataPath: string): McpStoreDocument {
-  const { enabled, custom, removed, overrides } = fieldsOf(
-    readHandWrittenFile(join(userDataPath, MCP_SERVERS_FILE), FORM),
-  )
+  const { enabled, custom, removed, overrides } = fieldsOf(readHandWrittenFile(join(userDataPath, MCP_SERVERS_FILE)))
   return {
     enabled: entriesOf(enabled, (value) => value !== false),
     custom: listOf(custom)
@@ -49,8 +45,6 @@ export function loadMcpStore(userDataPath: string): McpStoreDocument {
 
 export function saveMcpStore(userDataPath: string, { enabled, custom, removed, overrides }: McpStoreDocument) {
   const path = join(userDataPath, MCP_SERVERS_FILE)
-  // One stray comma must not cost the user all servers, nor a wrong name the block that was pasted under it.
-  if (isDamagedRecord(path) || holdsMistakes(path, FORM)) renameSync(path, damagedCopyPath(path))
   const stored = {
     version: 1,
     enabled: Object.fromEntries(enabled),
@@ -58,5 +52,13 @@ export function saveMcpStore(userDataPath: string, { enabled, custom, removed, o
     removed: [...removed],
     overrides: Object.fromEntries(overrides),
   }
+  // One stray comma must not cost the user all servers, nor a wrong name the block that was pasted under it.
+  if (isDamagedRecord(path) || holdsMore(fieldsOf(readJsonFile(path)), stored)) renameSync(path, damagedCopyPath(path))
   atomicWriteFileSync(path, JSON.stringify(stored, null, 2))
 }
+
+/** Under another name, or in another shape than it is read. */
+const holdsMore = (written: Record<string, unknown>, stored: Record<string, unknown>) =>
+  Object.entries(written).some(
+    ([name, value]) => typeof value !== typeof stored[name] || (Array.isArray(value) && !Array.isArray(stored[name])),
+  )
