@@ -36,9 +36,7 @@ const LEFTOVER = new RegExp(
   'i',
 )
 /** An unpacked archive has these too, so in a folder they count only as the most of it: letters, bills, logos. */
-const TEXT_DOCUMENT = /\.(?:txt|md|csv|tsv|svg)$/i
-/** A lone one is a screenshot of the agent's. */
-const PICTURE = /\.(?:png|webp|gif|bmp)$/i
+const READABLE = /\.(?:txt|md|csv|tsv|svg|png|webp|gif|bmp)$/i
 /** File managers, and the programs that keep notes or sync folders, leave such files beside the user's. */
 const LEFT_BY_PROGRAMS = /(?:^|[\\/])(?:\.|thumbs\.db$|desktop\.ini$)/i
 
@@ -243,7 +241,7 @@ export async function scanWorkspaceEntries(
   return entries
 }
 
-const mayBeUsers = (name: string) => !LEFTOVER.test(name) && !PICTURE.test(name) && !LEFT_BY_PROGRAMS.test(name)
+const mayBeUsers = (name: string) => !LEFTOVER.test(name) && !LEFT_BY_PROGRAMS.test(name)
 
 /** What was downloaded, copied or unpacked keeps the time of its original; the second time is that of its arrival. */
 const lastChangeOf = (status: Stats | null) => Math.max(status?.mtimeMs ?? 0, status?.ctimeMs ?? 0)
@@ -264,7 +262,7 @@ async function measure(dir: string) {
       const path = join(current, item.name)
       if (item.isDirectory()) open.push(path)
       if (!item.isFile()) continue
-      if (TEXT_DOCUMENT.test(item.name) || PICTURE.test(item.name)) readable++
+      if (READABLE.test(item.name)) readable++
       else if (LEFT_BY_PROGRAMS.test(relative(dir, path))) hidden++
       else if (LEFTOVER.test(item.name)) leftovers++
       else protectedByMarker = true
