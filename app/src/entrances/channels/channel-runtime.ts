@@ -12,8 +12,8 @@ import type { ChannelAttachment } from './wecom/frames.ts'
 /** The whole group reads it, so it tells no paths or details. Waiting mends neither a refused key nor an empty account. */
 const GENERAL_FAILURE =
   '处理失败，请再试一次。还是不行的话，等待没有用，要由这台电脑的用户处理：例如模型的密钥失效或额度用完（原因已记入电脑端的日志）'
-/** To whoever still waits for an answer that was cut off. The work itself may be done: only the word of it was lost. */
-const CUT_OFF_NOTE = '（电脑端的回答中断了，还没有得到回答的消息可能没有处理完；需要的话请再发一次。）'
+/** Half a price list would stand there as if it were whole. */
+const INCOMPLETE_NOTE = '（回答没能全部送达，全文在电脑端的会话里。）'
 
 /** Of the messages that wait. Anybody in a chat can send any number, and the disk is the user's: others come at their turn. */
 const FETCHED_AHEAD_MAX = 20
@@ -37,18 +37,11 @@ export interface ChannelRuntimeDeps {
   runTurn(context: ChannelTurnContext): Promise<string>
 }
 
-/** The conversations of one channel. */
-interface Unanswered {
-  waiting: Set<string>
-  /** By an end of the program or of the channel, of which they have not been told yet. */
-  cutOff: Set<string>
-}
-
 interface RunningChannel {
   id: string
   client: WecomClient
   stop: AbortController
-  busyConversations: number
+  busyConversations: Set<string>
 }
 
 export function createChannelRuntime({ store, log, fetchAttachments, runTurn }: ChannelRuntimeDeps) {
@@ -58,7 +51,6 @@ export function createChannelRuntime({ store, log, fetchAttachments, runTurn }: 
   const arriving = createKeyedQueue()
   let fetchedAhead = 0
   const unfinished = new Set<Promise<void>>()
-  const unanswered = new Map<string, Unanswered>()
   let hasEnded = false
 
   async function answerOf(context: ChannelTurnContext) {
@@ -70,40 +62,10 @@ export function createChannelRuntime({ store, log, fetchAttachments, runTurn }: 
     }
   }
 
-  const unansweredOf = (id: string) =>
-    unanswered.getOrInsertComputed(id, () => ({ waiting: new Set(), cutOff: new Set(store.getUnanswered(id)) }))
-
-  /** It is stored, for the next start to tell them what has become of it. */
-  function noteUnanswered(id: string, change: (conversations: Unanswered) => unknown) {
-    try {
-      const conversations = unansweredOf(id)
-      change(conversations)
-      store.setUnanswered(id, conversations.waiting.union(conversations.cutOff))
-    } catch (error) {
-      log(`[channels] ${id} 未能记下待回复的会话：${messageOf(error)}`)
-    }
-  }
-
-  async function tellCutOff({ id, client }: RunningChannel) {
-    try {
-      const { cutOff } = unansweredOf(id)
-      if (!cutOff.size) return
-      await client.untilOnline()
-      if (client.getStatus().state === 'stopped') return
-      const keys = [...cutOff]
-      cutOff.clear()
-      for (const key of keys) await client.pushWhenOnline(key, CUT_OFF_NOTE)
-      noteUnanswered(id, () => {})
-    } catch (error) {
-      log(`[channels] ${id} 未能告知中断：${messageOf(error)}`)
-    }
-  }
-
   async function answer(channel: RunningChannel, message: InboundMessage) {
-    const { id: channelId, stop } = channel
+    const { id: channelId, client, stop, busyConversations } = channel
     const { conversationKey } = message
-    const isBehind = unanswered.get(channelId)?.waiting.has(conversationKey) === true
-    const reply = openReply(channel.client, message, isBehind)
+    const reply = openReply(client, message, busyConversations.has(conversationKey))
     const breakOff = () => reply.breakOff(CHANNEL_ABORTED_NOTE)
     stop.signal.addEventListener('abort', breakOff)
     const key = `${channelId} ${conversationKey}`
@@ -114,28 +76,21 @@ export function createChannelRuntime({ store, log, fetchAttachments, runTurn }: 
     await inOrder(key, async () => {
       fetchedAhead -= ahead
       if (stop.signal.aborted) return
-      channel.busyConversations++
-      noteUnanswered(channelId, ({ waiting }) => waiting.add(conversationKey))
-      let isCutOff = false
+      busyConversations.add(conversationKey)
       try {
         const attachments = await (arrival || fetch())
         const text = await answerOf({ ...message, attachments, channelId, sink: reply, signal: stop.signal })
-        const isDelivered = await reply.finish(text)
-        if (!isDelivered) log(`[channels] ${channelId} 回复未能送达，全文在电脑端的会话里`)
-        isCutOff = !isDelivered
+        if (!(await reply.finish(text))) {
+          log(`[channels] ${channelId} 回复未能送达，全文在电脑端的会话里`)
+          void client.pushWhenOnline(conversationKey, INCOMPLETE_NOTE)
+        }
         store.touchConversation(channelId, conversationKey)
       } catch (error) {
         log(`[channels] ${channelId} 记录会话失败：${messageOf(error)}`)
         reply.breakOff(GENERAL_FAILURE)
       } finally {
-        channel.busyConversations--
-        noteUnanswered(channelId, ({ waiting, cutOff }) => {
-          waiting.delete(conversationKey)
-          if (isCutOff) cutOff.add(conversationKey)
-        })
+        busyConversations.delete(conversationKey)
         stop.signal.removeEventListener('abort', breakOff)
-        const successor = running.get(channelId)
-        if (isCutOff && successor) void tellCutOff(successor)
       }
     })
   }
@@ -157,9 +112,8 @@ export function createChannelRuntime({ store, log, fetchAttachments, runTurn }: 
         if (welcome) welcomeReply(welcome)
       },
     })
-    const channel: RunningChannel = { id, client, stop: new AbortController(), busyConversations: 0 }
+    const channel: RunningChannel = { id, client, stop: new AbortController(), busyConversations: new Set() }
     running.set(id, channel)
-    void tellCutOff(channel)
   }
 
   function stopChannel(id: string) {
@@ -174,7 +128,7 @@ export function createChannelRuntime({ store, log, fetchAttachments, runTurn }: 
 
     statusOf(id: string): ChannelStatusEntry | null {
       const channel = running.get(id)
-      return channel ? { ...channel.client.getStatus(), busyConversations: channel.busyConversations } : null
+      return channel ? { ...channel.client.getStatus(), busyConversations: channel.busyConversations.size } : null
     },
 
     /** A damaged file does not keep the program from starting. */

@@ -2,7 +2,7 @@
 // Every operation reads the file anew and every change is one synchronous write, so two never interleave.
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { randomSuffix } from '../../foundation/base/random-suffix.ts'
-import { fieldsOf, listOf, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
+import { fieldsOf, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { createSecretStore, type SecretEncryptor } from '../../foundation/home/secret-store.ts'
 import { CHANNELS_FILE } from '../../foundation/home/user-data-dir.ts'
 import { normalizeWorkspacePath } from '../../foundation/workspace/target.ts'
@@ -29,11 +29,9 @@ interface ChannelRecord {
   createdAt: number
   updatedAt: number
   conversations: Map<string, ConversationEntry>
-  /** Conversations that wait for an answer. */
-  unanswered: string[]
 }
 
-export interface ChannelView extends Omit<ChannelRecord, 'secretEnc' | 'conversations' | 'unanswered'> {
+export interface ChannelView extends Omit<ChannelRecord, 'secretEnc' | 'conversations'> {
   hasSecret: boolean
   conversationCount: number
 }
@@ -85,7 +83,6 @@ const recordOf = (stored: Record<string, unknown>): ChannelRecord => ({
   createdAt: timeOf(stored.createdAt),
   updatedAt: timeOf(stored.updatedAt),
   conversations: conversationsOf(stored.conversations),
-  unanswered: listOf(stored.unanswered).map(textOf).filter(Boolean),
 })
 
 /** A conversation that is pushed out starts a new session with its next message. */
@@ -122,7 +119,7 @@ export function createChannelStore({ userData, secretStorage, log }: ChannelStor
   const write = (records: ChannelRecord[]) => file.writeJson({ version: 1, channels: records.map(storedFormOf) })
   const find = (id: string, records = read()) => records.find((record) => record.id === id)
 
-  const viewOf = ({ secretEnc, conversations, unanswered: _, ...shown }: ChannelRecord): ChannelView => ({
+  const viewOf = ({ secretEnc, conversations, ...shown }: ChannelRecord): ChannelView => ({
     ...shown,
     hasSecret: secretEnc !== '' && file.canEncrypt(),
     conversationCount: conversations.size,
@@ -132,7 +129,7 @@ export function createChannelStore({ userData, secretStorage, log }: ChannelStor
     if (patch.botId !== undefined) {
       const botId = required(patch.botId, 'Bot ID 必填')
       // The same names are other people where another company's bot is: none of them may go on with a stranger's chat.
-      if (botId !== record.botId) Object.assign(record, { botId, conversations: new Map(), unanswered: [] })
+      if (botId !== record.botId) Object.assign(record, { botId, conversations: new Map() })
       if (records.some((other) => other !== record && other.botId === record.botId))
         throw codedError('CHANNEL_DUPLICATE', '该 Bot ID 已存在于其他频道')
     }
@@ -193,13 +190,6 @@ export function createChannelStore({ userData, secretStorage, log }: ChannelStor
       const records = read()
       if (!find(id, records)) throw channelNotFound()
       write(records.filter((record) => record.id !== id))
-    },
-
-    getUnanswered: (id: string) => find(id)?.unanswered ?? [],
-    setUnanswered(id: string, keys: Iterable<string>) {
-      const records = read()
-      const record = find(id, records)
-      if (record) write(records.with(records.indexOf(record), { ...record, unanswered: [...keys] }))
     },
 
     getConversation: (id: string, key: string) => find(id)?.conversations.get(key) ?? null,

@@ -9,6 +9,7 @@ import { bindSessionWorkspace, isReusableSessionRow } from '../../gateway/sessio
 import type { Services } from '../services.ts'
 import { type FetchedAttachment, prepareAttachments } from './attachments.ts'
 import { type ChannelStore, channelNotFound } from './channel-store.ts'
+import { RECEIVED_BEHIND } from './reply.ts'
 import type { InboundMessage } from './wecom/client.ts'
 import { isGroupChat } from './wecom/frames.ts'
 import { type ChannelConversation, switchWorkspace } from './workspace-switch.ts'
@@ -17,8 +18,6 @@ export const CHANNEL_ABORTED_NOTE = '（频道任务已中止）'
 const FOLDER_GONE = '这个对话所在的项目文件夹已经不在电脑上了，对话已切回频道的默认工作空间。请把这条消息再发一次。'
 /** It is tried again for half an hour, and the chat would see nothing but "received". */
 const MODEL_AWAY = '暂时连不上模型，正在自动重试，恢复后会接着回答…'
-/** The user at his desk, maybe for hours: he may have left a question open there. */
-const BUSY_ELSEWHERE = '已收到。这个对话里还有别的任务没有结束，结束后再处理这条消息…'
 const DEFAULT_GONE = '频道的默认工作空间已经不在电脑上了，请在电脑端的「设置 → 频道」里另选一个。'
 
 export interface ChannelTurnContext extends Omit<InboundMessage, 'reply' | 'attachments'> {
@@ -87,7 +86,7 @@ export async function runChannelTurn(deps: ChannelTurnDeps, message: ChannelTurn
   const place = { userDataPath: program.userData, workspacePath }
   const { ledgerNotes, ...attached } = await prepareAttachments(message.attachments, place)
   const words = [text, ...ledgerNotes].filter(Boolean).join('\n\n')
-  if (askerOf(sessionId)) sink.push(BUSY_ELSEWHERE)
+  if (askerOf(sessionId)) sink.push(RECEIVED_BEHIND) // of the user's at his desk, maybe for hours
   try {
     const { content } = await runMainTurn({
       ...program,

@@ -5,7 +5,8 @@ import type { InboundMessage, WecomClient } from './wecom/client.ts'
 const STREAM_INTERVAL_MS = 800
 const RECEIVED = '已收到，正在处理…'
 /** Nobody in the chat can stop what runs: a "stop" would seem to be carried out. */
-const RECEIVED_BEHIND = '已收到。前一条消息还在处理，这一条排在它后面；要停下前一条，请在电脑端点「停止」。'
+export const RECEIVED_BEHIND =
+  '已收到。这个对话里还有任务没有结束，结束后再处理这条消息；要停下它，请在电脑端点「停止」。'
 /** The service refuses more in one message. */
 const MESSAGE_MAX_BYTES = 20_480
 
@@ -20,7 +21,6 @@ export function openReply(client: WecomClient, { reply, conversationKey }: Inbou
   let latest = ''
   let timer: NodeJS.Timeout | undefined
   let isClosed = false
-  let hasBrokenOff: Promise<boolean> | undefined
   reply.stream(isBehind ? RECEIVED_BEHIND : RECEIVED)
 
   function flush() {
@@ -44,13 +44,12 @@ export function openReply(client: WecomClient, { reply, conversationKey }: Inbou
 
     /** At once, for a link that is about to be closed: nobody waits for its receipt. */
     breakOff(note: string) {
-      if (markClosed())
-        hasBrokenOff = reply.final(note).then((sent) => !('error' in sent && sent.error === 'SEND_FAILED'))
+      if (markClosed()) void reply.final(note)
     },
 
-    /** A stream expires, and is lost with its link. What it does not take is pushed. False when some of it was refused or lost. */
+    /** A stream expires, and is lost with its link. What it does not take is pushed. False when some of it was refused. */
     async finish(text: string) {
-      if (!markClosed()) return hasBrokenOff ?? true
+      if (!markClosed()) return true
       const pieces = splitIntoMessages(text)
       await client.untilOnline()
       if ((await reply.final(pieces[0] ?? '')).ok) pieces.shift()

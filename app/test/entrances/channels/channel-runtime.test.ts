@@ -106,52 +106,12 @@ test('a conversation runs one turn at a time, and a repeated message none', asyn
   expect(fetched.length, 'of what waits').toBe(1 + 20)
   await runtime.stopAll()
   await until(() => service.answerTo('r5'))
-  expect(service.streamOf('r5')[0]!.content, 'it stops nothing').toContain('前一条消息还在处理')
+  expect(service.streamOf('r5')[0]!.content, 'it stops nothing').toContain('还有任务没有结束')
   expect([service.answerTo('r3'), service.answerTo('r5'), turns.length]).toEqual([
     '（频道任务已中止）',
     '（频道任务已中止）',
     3,
   ])
-})
-
-test('whoever waited when the program was killed is told at its next start, once', async () => {
-  const { service, store, id, turns } = await startChannel()
-  service.message('r1', textFrom('ann', 'done'))
-  service.message('r2', textFrom('bob', 'long'))
-  await until(() => turns.length === 2)
-  turns[0]!.resolve('yes')
-  await until(() => store.getUnanswered(id).length === 1)
-
-  const next = createChannelRuntime({
-    store,
-    log() {},
-    fetchAttachments: async () => [],
-    runTurn: () => new Promise(() => {}),
-  })
-  next.startEnabled()
-  await until(() => service.sent('aibot_send_msg').length)
-  const note = { userid: 'bob', text: { content: expect.stringContaining('回答中断了') } }
-  expect(service.sent('aibot_send_msg').map(({ body }) => body)).toMatchObject([note])
-  await until(() => !store.getUnanswered(id).length)
-  await next.stopAll()
-})
-
-test('whoever could not be told of a stop, because the link was lost, is told once there is one again', async () => {
-  const { service, store, runtime, id, turns, state } = await startChannel()
-  service.message('r1', textFrom('ann', 'still works'))
-  service.message('r2', textFrom('bob', 'done, but not sent'))
-  await until(() => turns.length === 2)
-  service.dropLink()
-  await until(() => state() === 'disconnected')
-  turns[1]!.resolve('yes')
-  await nextTick()
-  runtime.stopChannel(id)
-  runtime.startChannel(id)
-  await until(() => service.sent('aibot_send_msg').length === 2)
-  expect(service.sent('aibot_send_msg').map(({ body }) => body)).toMatchObject(
-    ['ann', 'bob'].map((userid) => ({ userid, text: { content: expect.stringContaining('回答中断了') } })),
-  )
-  await until(() => !store.getUnanswered(id).length)
 })
 
 test('a conversation stays in its project when its session is deleted under a turn', async () => {
@@ -237,7 +197,7 @@ test('an answer that the service refuses for a while arrives whole, and one that
   await until(() => pushed().length === 4)
   await passRefusals(6, 12, 24, 48)
   await until(() => pushed().length === 9)
-  expect(pushed().slice(3)).toEqual([...Array(5).fill('unwanted'), expect.stringContaining('回答中断了')])
+  expect(pushed().slice(3)).toEqual([...Array(5).fill('unwanted'), expect.stringContaining('没能全部送达')])
 })
 
 test('a silent link is given up, and a push tells what became of it', async () => {
