@@ -6,6 +6,7 @@ import { clipped } from '../../foundation/base/clipped.ts'
 import { fieldsOf, messageOf, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { changeReceipt, fingerprintJson } from '../../foundation/home/change-receipt.ts'
 import { HIDDEN_ARGUMENT } from '../../foundation/messages/secret-arguments.ts'
+import type { SandboxRefusal } from '../../gateway/sandbox/sandbox-policy.ts'
 import type { McpListing } from '../../services/mcp/runtime.ts'
 import { type McpToolEntry, mcpCandidate, slimMcpInputSchema } from '../../services/mcp/schema-slim.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
@@ -78,7 +79,7 @@ export function createMcpHandlers(shared: MainToolDeps): MainToolHandlers {
   }
 
   /** Null when the change may go on. A server runs outside the sandbox, now and at every later start. */
-  async function confirmLaunch(args: ToolArgs, sessionId: string | undefined) {
+  async function confirmLaunch(args: ToolArgs, sessionId: string | undefined): Promise<SandboxRefusal | null> {
     const mode = gateway.getSandboxMode()
     const launch = mode === 'danger-full-access' ? null : mcpManager.describeLaunch(args)
     if (!launch) return null
@@ -87,10 +88,12 @@ export function createMcpHandlers(shared: MainToolDeps): MainToolHandlers {
     const fingerprint = createHash('sha256')
       .update(JSON.stringify([launch, args.env]))
       .digest('hex')
-    return gateway.sandboxGuard(
+    const declined = await gateway.sandboxGuard(
       { action: 'ask', category: 'dangerous', reason, mode, detail: launch, scope: `mcp:${fingerprint}` },
       { tool: 'mcp_manage', sessionId },
     )
+    // Another conversation may have changed the server while the user was asked.
+    return declined || launch === mcpManager.describeLaunch(args) ? declined : confirmLaunch(args, sessionId)
   }
 
   return {

@@ -33,16 +33,11 @@ function resolveStallMs(override: number | undefined): number {
 }
 
 /**
- * Runs `fn` when the entry before it has settled. One that holds the key longer than the stall time lets the next one
- * in but runs on: ending a call is the business of the run's cancellation.
+ * Waits until the entry before it has settled, and answers how to let the next one in. One that holds the key longer than
+ * the stall time lets it in anyway but runs on: ending a call is the business of the run's cancellation.
  */
-export async function runExclusive<T>(
-  fn: () => Promise<T>,
-  workspaceKey?: string | null,
-  { tool = '', sessionId = '', stallMs }: RunExclusiveOptions = {},
-): Promise<T> {
+async function enter(key: string, { tool = '', sessionId = '', stallMs }: RunExclusiveOptions) {
   const limitMs = resolveStallMs(stallMs)
-  const key = trimmed(workspaceKey) || GLOBAL_KEY
   const queue = queues.get(key) ?? { last: Promise.resolve(), pending: 0 }
   queues.set(key, queue)
   const predecessor = queue.last
@@ -55,6 +50,7 @@ export async function runExclusive<T>(
 
   let released = false
   function release() {
+    clearTimeout(watchdog)
     if (released) return
     released = true
     gate.resolve()
@@ -69,10 +65,29 @@ export async function runExclusive<T>(
     )
   }, limitMs)
   watchdog.unref()
+  return release
+}
+
+/** Runs `fn` alone. It may leave, to wait for the user, and goes on once what `leave` answers has let it in again. */
+export async function runExclusive<T>(
+  fn: (leave: () => () => Promise<void>) => Promise<T>,
+  workspaceKey?: string | null,
+  options: RunExclusiveOptions = {},
+): Promise<T> {
+  const key = trimmed(workspaceKey) || GLOBAL_KEY
+  let release = await enter(key, options)
+  let isOver = false
+  function leave() {
+    release()
+    return async () => {
+      release = await enter(key, options)
+      if (isOver) release() // it was stopped while it waited
+    }
+  }
   try {
-    return await fn()
+    return await fn(leave)
   } finally {
-    clearTimeout(watchdog)
+    isOver = true
     release()
   }
 }

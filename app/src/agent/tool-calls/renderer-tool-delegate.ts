@@ -4,6 +4,7 @@ import { codedError } from '../../foundation/base/coded-error.ts'
 import { randomSuffix } from '../../foundation/base/random-suffix.ts'
 import { messageOf, textOf } from '../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
+import { getStopOfCall } from '../../foundation/core-client/run-cancel.ts'
 import type { RequestChannelRegistry, RequestingPage } from '../../foundation/llm/llm-ipc.ts'
 import type { SandboxApprovalRequest } from '../../gateway/sandbox/sandbox-approvals.ts'
 import { factsOf } from '../catalog/tool-catalog.ts'
@@ -105,7 +106,10 @@ export function setLateSandboxApprovalHandler(handler: LateSandboxApprovalHandle
   lateApprovalHandler = handler
 }
 
-/** Never rejects: whatever goes wrong is a refusal. After the time-out the card stays, and its answer comes late. */
+/**
+ * Never rejects: whatever goes wrong is a refusal. After the time-out the card stays, and its answer comes late. With the
+ * turn that is stopped it goes.
+ */
 export async function requestSandboxApproval(
   windowPage: RequestingPage | null | undefined,
   payload: Partial<SandboxQuestion>,
@@ -118,7 +122,13 @@ export async function requestSandboxApproval(
     () => resolve({ granted: false, expired: true, reason: '等待确认超时，默认拒绝' }),
     timeoutMs,
   )
+  const stop = getStopOfCall()
+  function withdraw() {
+    windowPage?.send('agent:sandbox-approval-withdrawn', { requestId })
+    resolve({ granted: false, reason: '本轮已停止' })
+  }
   pendingApprovals.set(requestId, resolve)
+  stop?.addEventListener('abort', withdraw)
   try {
     windowPage.send('agent:sandbox-approval', { ...payload, requestId })
     return await promise
@@ -126,6 +136,7 @@ export async function requestSandboxApproval(
     return { granted: false, reason: `弹窗失败：${messageOf(error)}` }
   } finally {
     clearTimeout(timer)
+    stop?.removeEventListener('abort', withdraw)
     pendingApprovals.delete(requestId)
   }
 }

@@ -4,7 +4,7 @@
 import { resolve } from 'node:path'
 import { isRecord, listOf, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
-import { ensureRunAbortController, runForCall } from '../../foundation/core-client/run-cancel.ts'
+import { type CallAtWork, ensureRunAbortController, runForCall } from '../../foundation/core-client/run-cancel.ts'
 import type { RequestingPage } from '../../foundation/llm/llm-ipc.ts'
 import { createAbortError } from '../../foundation/llm/llm-reconnect-retry.ts'
 import { getAgentLimit, getAgentLimits } from '../../foundation/settings/agent-limits.ts'
@@ -106,12 +106,14 @@ export function createMainToolBridge({ gateway, windowPage = null, userDataPath,
         rewriting('write-smell-hints', (done) => withWriteSmellHints(done, toolCtx)),
       ],
     })
-    const stop = AbortSignal.any(signals.filter((signal) => !!signal))
+    const atWork = { stop: AbortSignal.any(signals.filter((signal) => !!signal)) }
     return harness.execute(call, (toolName, toolArgs) =>
-      inTurn(call, toolCtx, () => {
+      inTurn(call, toolCtx, (leaveQueue) => {
         throwIfStopped() // a retry, or a call that waited for its turn, must not act for a run that was stopped meanwhile
         const invoke = (given: ToolArgs) =>
-          runForCall(stop, () => callFor(toolName, given, toolCtx, () => route(toolName, given, toolCtx)))
+          runForCall({ ...atWork, leaveQueue }, () =>
+            callFor(toolName, given, toolCtx, () => route(toolName, given, toolCtx)),
+          )
         if (!isVisionImageReadRequest(toolName, toolArgs)) return invoke(toolArgs)
         if (vision) return invokeVisionImageRead(toolArgs, vision, invoke)
         return toolCtx.browserVision ? invoke(toolArgs) : invoke(toolArgs).then(withUnseenPictureNote)
@@ -129,15 +131,26 @@ export function createMainToolBridge({ gateway, windowPage = null, userDataPath,
   }
 
   /** Parallel workers share a workspace but not a copy, so the copy comes first. */
-  function inTurn(call: ToolCall, ctx: ToolCallContext, run: () => Promise<unknown>): Promise<unknown> {
+  function inTurn(
+    call: ToolCall,
+    ctx: ToolCallContext,
+    run: (leaveQueue?: CallAtWork['leaveQueue']) => Promise<unknown>,
+  ): Promise<unknown> {
     // A plan's run waits for its backup in this way for hours, and nobody else in the folder could write meanwhile.
     const isPause = ctx.isWindowless && PAUSE_RE.test(textOf(call.args.command))
     if (isPause || !isMutatingAgentTool(call.name)) return run()
     const key = ctx.worktreePath || ctx.workspacePath || ctx.sessionId
     const stallMs = getAgentLimit('toolStallMs', userDataPath)
-    const begin = () => {
+    const begin = (leave: () => () => Promise<void>) => {
       call.begunAt = Date.now()
-      return run()
+      return run(() => {
+        const comeBack = leave()
+        call.begunAt = null
+        return async () => {
+          await comeBack()
+          call.begunAt = Date.now()
+        }
+      })
     }
     call.begunAt = null
     return runExclusive(begin, key, { tool: call.name, sessionId: ctx.sessionId, stallMs })

@@ -15,5 +15,6 @@ export const DELEGATE_CHANNELS = {
   agentMainToolDelegateResult: request<ToolDelegateResult, { ok: boolean }>()('agent:main-tool-delegate-result'),
   onCapabilityRequest: push<CapabilityRequestMessage>()('agent:capability-request'),
   onSandboxApproval: push<SandboxQuestion>()('agent:sandbox-approval'),
+  onSandboxApprovalWithdrawn: push<Pick<SandboxQuestion, 'requestId'>>()('agent:sandbox-approval-withdrawn'),
   sandboxApprovalResult: request<SandboxApprovalResult, ApprovalDelivery>()('agent:sandbox-approval-result'),
 }

@@ -53,10 +53,18 @@ export function hasActiveRuns(): boolean {
   return controllers.size > 0
 }
 
-/** Of the run whose tool call the code works for, however deep it is. */
-const stopOfCall = new AsyncLocalStorage<AbortSignal>()
-export const runForCall = <T>(stop: AbortSignal, task: () => Promise<T>) => stopOfCall.run(stop, task)
-export const getStopOfCall = () => stopOfCall.getStore()
+/** The tool call that the code works for, however deep it is. */
+export interface CallAtWork {
+  /** Of its run. */
+  stop: AbortSignal
+  /** Lets the calls go first that wait for this one. What it answers waits until this one's turn has come again. */
+  leaveQueue?: () => () => Promise<void>
+}
+
+const callAtWork = new AsyncLocalStorage<CallAtWork>()
+export const runForCall = <T>(call: CallAtWork, task: () => Promise<T>) => callAtWork.run(call, task)
+export const getCallAtWork = () => callAtWork.getStore()
+export const getStopOfCall = () => getCallAtWork()?.stop
 
 // ---- Sessions ------------------------------------------------------------------------------------------------------
 

@@ -5,6 +5,7 @@ import { randomUUID } from 'node:crypto'
 import { writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { isAbsolute, join, resolve } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { privateTempDir } from '../../foundation/base/private-temp-dir.ts'
 import { codeOf, messageOf } from '../../foundation/base/unknown-value.ts'
@@ -157,18 +158,20 @@ export function createHostHandlers(deps: RpcHandlerDeps) {
   async function guardShell(command: string, workDir: string | null, sessionId: string | null, ssh: SshSession | null) {
     const { sandbox } = deps
     const remote = ssh !== null
-    // Without a working folder a command of this machine runs in the home folder.
-    const context = sandbox.context({ cwd: workDir ?? homedir(), remote: remote ? deps.remoteSandboxScope() : null })
-    const decision = await (ssh
-      ? decideRemoteCommand(command, { ...context, remote }, ssh)
-      : decideLocalCommand(command, context))
-    await guardOrThrow(sandbox, decision, {
-      tool: 'host_exec',
-      sessionId,
-      path: decision.path ?? '',
-      remote,
-      act: command,
-    })
+    const there = remote ? deps.remoteSandboxScope() : null
+    function decide() {
+      // Without a working folder a command of this machine runs in the home folder.
+      const context = sandbox.context({ cwd: workDir ?? homedir(), remote: there })
+      return ssh ? decideRemoteCommand(command, { ...context, remote }, ssh) : decideLocalCommand(command, context)
+    }
+    for (let decision = await decide(); decision.action !== 'allow'; ) {
+      const { path = '' } = decision
+      await guardOrThrow(sandbox, decision, { tool: 'host_exec', sessionId, path, remote, act: command })
+      // Others may have turned a link elsewhere while the user was asked.
+      const now = await decide()
+      if (isDeepStrictEqual(now, decision)) break
+      decision = now
+    }
   }
 
   async function execHere(

@@ -278,7 +278,7 @@ export function createGatewayRoots(
       remote: remote === true,
       act,
     })
-    // After a stop the answer is still remembered, but nothing is done for it.
+    // A stop does not wait for the calls that went first meanwhile.
     const { granted, reason, noChannel, expired } = await raceAbortable(asked, getStopOfCall())
     if (granted) {
       log(`SANDBOX_APPROVED tool=${tool} mode=${mode} category=${category}`)

@@ -1,6 +1,7 @@
 // The user's answers to the sandbox's questions: asked once for each session, category and place, kept for two hours.
 // A session may work for several people. What one of them was allowed holds for no other.
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
+import { getCallAtWork } from '../../foundation/core-client/run-cancel.ts'
 import type { SandboxDecision } from './sandbox-policy.ts'
 
 export const GRANT_TTL_MS = 2 * 60 * 60 * 1000
@@ -217,6 +218,8 @@ export function createSandboxApprovals({
     }
     log(`SANDBOX_ASK request=${requestId} category=${category} mode=${mode} session=${session} scope=${scope}`)
 
+    const call = getCallAtWork()
+    const comeBack = call?.leaveQueue?.()
     let answer: SandboxApprovalAnswer
     try {
       const open = channel
@@ -230,12 +233,14 @@ export function createSandboxApprovals({
         return { granted: false, remembered: false, noChannel: true, expired: false, reason: `确认请求失败：${text}` }
       }
     }
+    if (call?.stop.aborted) requests.delete(requestId) // its card has gone with the turn
     const reply = typeof answer === 'object' && answer ? answer : { granted: answer }
     if (reply.expired === true) {
       note('ask-timeout', { requestId, sessionId: session, category, error: '等待确认超时' })
       return { granted: false, remembered: false, noChannel: false, expired: true, reason: '等待确认超时' }
     }
     if (reply.granted === true) {
+      await comeBack?.()
       approve(record)
       note('grant', { requestId, sessionId: session, category, scope, mode })
       log(`SANDBOX_GRANTED request=${requestId} category=${category} session=${session} scope=${scope}`)

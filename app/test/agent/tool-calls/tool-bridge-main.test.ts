@@ -104,6 +104,41 @@ test('calls that change something wait for each other in one workspace, and not 
   expect(await Promise.all([first, second, read, pause, ...others])).toHaveLength(6)
 })
 
+test('others go on in the project while the user is asked about a call, and what it finds then is checked anew', async () => {
+  const answers: ((granted: boolean) => void)[] = []
+  const gateway = createLocalGateway({
+    userDataPath: join(tempHome(), 'data'),
+    readableDir: tempDir(),
+    requestSandboxApproval: () => new Promise<boolean>((resolve) => answers.push(resolve)),
+  })
+  const { executeAgentTool } = createMainToolBridge(toolServices(gateway))
+  const workspacePath = tempDir()
+  const asked = { workspacePath, sessionId: 'asked' }
+  const other = { workspacePath, sessionId: 'other' }
+  mkdirSync(join(workspacePath, '.git/hooks'), { recursive: true }) // what git runs takes consent
+  const hook = join(workspacePath, '.git/hooks/pre-commit')
+  writeFileSync(hook, 'old\n')
+
+  await executeAgentTool('fs_read_file', { filePath: hook }, asked)
+  const hasty = executeAgentTool('fs_write_file', write(hook), asked)
+  await vi.waitUntil(() => answers.length === 1)
+  expect(await executeAgentTool('fs_write_file', write('a'), other)).not.toHaveProperty('error')
+  writeFileSync(hook, 'of the user\n')
+  answers[0]!(true)
+  expect(await hasty).toMatchObject({ ok: false })
+  expect(readFileSync(hook, 'utf8')).toBe('of the user\n')
+
+  gateway.sandbox.approvals.clearAll()
+  const command = `cat a > ${hook}`
+  const waiting = executeAgentTool('host_exec', { command }, asked)
+  await vi.waitUntil(() => answers.length === 2)
+  const writing = executeAgentTool('host_exec', { command: 'touch begun; sleep 0.2; echo new > a' }, other)
+  await vi.waitUntil(() => existsSync(join(workspacePath, 'begun')))
+  answers[1]!(true)
+  await Promise.all([waiting, writing])
+  expect(readFileSync(hook, 'utf8'), 'it came after the one that had begun').toBe('new\n')
+})
+
 test('nothing of a stopped run acts any more', async () => {
   const { calls, executeAgentTool } = slowGateway()
   onTestFinished(() => clearRunAbortController('r1'))

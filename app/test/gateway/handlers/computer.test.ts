@@ -104,7 +104,7 @@ test.skipIf(!sshAvailable || !xvfbAvailable)('an X program on a host is seen and
   await whole
 
   const stop = new AbortController()
-  const typing = runForCall(stop.signal, () => act('type', { text: 'q'.repeat(1500) }))
+  const typing = runForCall({ stop: stop.signal }, () => act('type', { text: 'q'.repeat(1500) }))
   await until(() => typed().join('')).toContain('qq')
   stop.abort()
   await expect(typing).rejects.toMatchObject({ name: 'AbortError' })

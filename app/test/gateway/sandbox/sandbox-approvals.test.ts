@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { runForCall } from '../../../src/foundation/core-client/run-cancel.ts'
 import {
   createSandboxApprovals,
   GRANT_TTL_MS,
@@ -122,6 +123,23 @@ test('whoever else a session works for is asked about anew, and a late answer is
   for (session.asker of ['bob', '']) expect((await approvals.ask(write, place)).remembered).toBe(true)
   approvals.clearSession('s1')
   for (session.asker of ['bob', '']) expect(approvals.grantedPathsFor('s1')).toEqual([])
+})
+
+test('while the user is asked others go first, and the card of a stopped call counts for nothing', async () => {
+  const { approvals, asked } = createApprovals()
+  const steps: string[] = []
+  const stop = new AbortController()
+  const leaveQueue = () => {
+    steps.push('left')
+    return async () => void steps.push('back')
+  }
+  const ask = (path: string) =>
+    runForCall({ stop: stop.signal, leaveQueue }, () => approvals.ask(write, { sessionId: 's1', path }))
+  for (const path of ['/a/1', '/a/2']) await ask(path)
+  expect(steps, 'only for a card').toEqual(['left', 'back'])
+  stop.abort()
+  await ask('/b/1')
+  expect(approvals.resolveLater(asked[1]!.requestId, true)).toMatchObject({ ok: false, expired: true })
 })
 
 test('without a clear yes the answer is a refusal that says why', async () => {

@@ -75,17 +75,16 @@ test('the sandbox asks on a card that names the place, and does as it is told', 
   expect(existsSync(file)).toBe(true)
   expect(await page.locator('[data-action=withdraw]:visible').count()).toBe(1)
 
-  // After a stop nothing is done for the answer, and the next turn does not wait for it.
+  // The card of a stopped turn goes with it, and the next turn does not wait for it.
   const later = join(workspace, 'later/x.txt')
   script.push(call('fs_write_file', { filePath: later, content: 'x' }), write, { text: '只写这个' })
   await send(page, '写到别处')
   await card.waitFor()
   await page.click('#composer-send-btn.stopping')
+  await card.waitFor({ state: 'detached' })
   await page.waitForSelector('.history-row.active:not(.thinking)')
   await send(page, '再写')
   await answered(page, '只写这个')
-  await card.getByRole('button', { name: '允许（本会话）' }).click()
-  await page.evaluate('zolvia.getWorkspace()')
   expect(existsSync(later)).toBe(false)
 })
 

@@ -235,7 +235,7 @@ test('what was typed counts as done although the picture after it fails', async 
 test('a stop ends the typing: each further line might send a message', async () => {
   const { act, sent } = simulate()
   const stop = new AbortController()
-  const typing = runForCall(stop.signal, () => act('type', { text: 'a\n'.repeat(500) }))
+  const typing = runForCall({ stop: stop.signal }, () => act('type', { text: 'a\n'.repeat(500) }))
   await until(() => sent.length).toBeGreaterThan(0)
   stop.abort()
   await expect(typing).rejects.toMatchObject({ name: 'AbortError' })

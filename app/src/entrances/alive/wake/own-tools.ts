@@ -58,7 +58,7 @@ function voiceTools({ userData, announce }: AliveHost, wake: Wake) {
       recordEvent({ kind, ok: false, errorCode: 'VOICE_NOT_ALLOWED', reason: verdict.reason })
       return { ...verdict, errorCode: 'VOICE_NOT_ALLOWED' }
     }
-    const result = await runForCall(wake.voiceSignal(), use)
+    const result = await runForCall({ stop: wake.voiceSignal() }, use)
     if (!result.ok) {
       recordEvent({ kind, ok: false, errorCode: result.errorCode })
       return result

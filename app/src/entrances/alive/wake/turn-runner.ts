@@ -66,7 +66,7 @@ function createTokenCounter({ burnTokens }: Wake, stateBlock: string): LoopPhase
 /** Answers what the agent wrote, which may be nothing; null when it was stopped. */
 export async function runWakeTurn(host: AliveHost, wake: Wake): Promise<string | null> {
   const { settings, state, cfg, load, signal } = wake
-  const { imageParts, ...facts } = await runForCall(signal, () => collectFacts(host, wake))
+  const { imageParts, ...facts } = await runForCall({ stop: signal }, () => collectFacts(host, wake))
   const wakeRoot = wakeRootOf(host.userData, settings)
   const stateBlock = renderStateBlock(state, cfg, { ...settings, ...facts, wakeRoot, load, nowMs: Date.now() })
   const sessionId = await ensureSession(host, settings.sessionId)

@@ -1,4 +1,5 @@
-// The cards by which the sandbox asks for consent. A card outlives the wait for it: a late "allow" is still remembered.
+// The cards by which the sandbox asks for consent. A card outlives the wait for it, for a late "allow" is still remembered,
+// but not the turn that is stopped.
 
 import type {
   ApprovalDelivery,
@@ -36,6 +37,9 @@ const SANDBOX_MODE_LABEL = new Map<string, LabelKey>([
 
 const sandboxApprovalHost = () => $('sandbox-approval-host')
 
+/** Requests whose turn was stopped before their card was up. */
+const withdrawn = new Set<string>()
+
 function labelIn(table: Map<string, LabelKey>, name: string) {
   const key = table.get(name)
   return key && t(key)
@@ -65,7 +69,14 @@ function buildSandboxApprovalCard(request: Partial<SandboxQuestion>, conversatio
   // Nobody should allow a command believing that they have seen all of it.
   const cut = detail.length - DETAIL_MAX_CHARS
   const allowed = category === 'write' ? t('approval_covers_write') : (categoryLabel ?? category)
-  return elementOf(html`<section class="sandbox-approval-card" role="alertdialog" aria-label="${title}">
+  const lasting = html`${t(covers.length ? 'approval_covers' : 'approval_covers_kind', allowed)}
+    ${covers.map((folder) => html`<code>${folder}</code> `)}`
+  return elementOf(html`<section
+    class="sandbox-approval-card"
+    role="alertdialog"
+    aria-label="${title}"
+    data-request="${request.requestId}"
+  >
     <h3 class="sandbox-approval-title">${title}</h3>
     ${who && html`<p class="sandbox-approval-asker">${who}</p>`}
     <p class="sandbox-approval-meta">${facts.filter(Boolean).join(' · ')}</p>
@@ -73,10 +84,7 @@ function buildSandboxApprovalCard(request: Partial<SandboxQuestion>, conversatio
     ${detail && html`<pre class="sandbox-approval-detail">${detail.slice(0, DETAIL_MAX_CHARS)}${cut > 0 && '…'}</pre>`}
     ${cut > 0 && html`<p class="sandbox-approval-cut">${t('approval_cut', cut)}</p>`}
     ${path && html`<p class="sandbox-approval-path">${t('approval_path')}<code>${path}</code></p>`}
-    <p class="sandbox-approval-path">
-      ${t(covers.length ? 'approval_covers' : 'approval_covers_kind', allowed)}
-      ${covers.map((folder) => html`<code>${folder}</code> `)}
-    </p>
+    <p class="sandbox-approval-path">${lasting}</p>
     <div class="sandbox-approval-foot">
       <p class="sandbox-approval-note">${t('approval_note')}</p>
       <div class="sandbox-approval-actions">
@@ -85,6 +93,12 @@ function buildSandboxApprovalCard(request: Partial<SandboxQuestion>, conversatio
       </div>
     </div>
   </section>`)
+}
+
+function removeCard(card: Element) {
+  const host = sandboxApprovalHost()
+  card.remove()
+  host.hidden = !host.childElementCount
 }
 
 /** Shows one card until a button of it is pressed. It does not take the focus: the user may be typing. */
@@ -98,8 +112,7 @@ function askSandboxApproval(request: Partial<SandboxQuestion>, conversation: str
     for (const button of card.querySelectorAll('button'))
       button.addEventListener('click', ({ detail: clicks }) => {
         if (clicks > 1) return // a double click decides about one card, not about the one that takes its place
-        card.remove()
-        host.hidden = !host.childElementCount
+        removeCard(card)
         resolve(button.dataset.decision === 'allow')
       })
   })
@@ -120,7 +133,9 @@ async function conversationOf({ sessionId }: SandboxQuestion): Promise<string> {
 }
 
 async function showSandboxApproval(request: SandboxQuestion) {
-  const granted = await askSandboxApproval(request, await conversationOf(request))
+  const conversation = await conversationOf(request)
+  if (withdrawn.delete(request.requestId)) return
+  const granted = await askSandboxApproval(request, conversation)
   const decision: SandboxDecisionAnswer = granted ? { granted } : { granted, reason: '用户拒绝' }
   try {
     const delivery = await bridge.sandboxApprovalResult?.({ requestId: request.requestId, decision })
@@ -133,6 +148,11 @@ async function showSandboxApproval(request: SandboxQuestion) {
 export function initSandboxApprovalUI() {
   const host = sandboxApprovalHost()
   bridge.onSandboxApproval?.((request) => void showSandboxApproval(request))
+  bridge.onSandboxApprovalWithdrawn?.(({ requestId }) => {
+    const card = host.querySelector(`[data-request="${CSS.escape(requestId)}"]`)
+    if (card) removeCard(card)
+    else withdrawn.add(requestId)
+  })
   // The end of the chat can be scrolled clear of the cards that stand over it.
   new ResizeObserver(() => {
     chatList.style.paddingBottom = host.hidden ? '' : `${host.offsetHeight + 28}px`
