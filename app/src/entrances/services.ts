@@ -9,7 +9,7 @@ import { setLoopRunnerLog } from '../agent/run/loop-runner.ts'
 import { setMutateQueueLog } from '../agent/tool-calls/mutate-queue.ts'
 import { createMainToolBridge } from '../agent/tool-calls/tool-bridge-main.ts'
 import type { MainTurnContext } from '../agent/turn/main-turn.ts'
-import { shareSessionsOf, strangerIn } from '../agent/turn/session-turns.ts'
+import { shareSessionsOf, strangersTurnIn } from '../agent/turn/session-turns.ts'
 import { restrictAccess } from '../foundation/base/restrict-access.ts'
 import { messageOf } from '../foundation/base/unknown-value.ts'
 import type { CoreBridge } from '../foundation/core-client/core-bridge.ts'
@@ -68,7 +68,7 @@ export function createServices({ userData, log, secretStorage, coreBridge, gatew
     log: log.info,
     logDebug: log.debug,
     createLspDiagnosticsService,
-    getSessionAsker: strangerIn,
+    getSessionAsker: strangersTurnIn,
     ...gatewayOptions,
   })
   setLlmCompleteBridge(coreBridge)

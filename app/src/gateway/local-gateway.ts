@@ -42,7 +42,7 @@ export interface GatewayOptions extends GatewayRootsOptions, WorkspaceServices {
   /** For frequent lines of little interest. */
   logDebug?: (line: string) => void
   requestSandboxApproval?: SandboxApprovalChannel | null
-  /** Empty while a session works for the user. */
+  /** Names the stranger's turn in which a session is. Empty while it works for the user. */
   getSessionAsker?: (sessionId: string) => string
   coreBridge?: CoreBridge | null
 }

@@ -1,6 +1,7 @@
 // The main process's entry for every tool call of an agent: stops, checks and the harness around it, then the way to whoever
 // runs the tool. Each run builds a bridge of its own.
 
+import { randomUUID } from 'node:crypto'
 import { resolve } from 'node:path'
 import { isRecord, listOf, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
@@ -106,7 +107,7 @@ export function createMainToolBridge({ gateway, windowPage = null, userDataPath,
         rewriting('write-smell-hints', (done) => withWriteSmellHints(done, toolCtx)),
       ],
     })
-    const atWork = { stop: AbortSignal.any(signals.filter((signal) => !!signal)) }
+    const atWork = { id: randomUUID(), stop: AbortSignal.any(signals.filter((signal) => !!signal)) }
     return harness.execute(call, (toolName, toolArgs) =>
       inTurn(call, toolCtx, (leaveQueue) => {
         throwIfStopped() // a retry, or a call that waited for its turn, must not act for a run that was stopped meanwhile

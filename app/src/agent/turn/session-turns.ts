@@ -1,6 +1,7 @@
 // One session runs one turn at a time, wherever its messages come from. Later ones wait here, in the order of their coming.
 // Other programs on the same data directory have turns too: a lock between the processes settles whose session it is.
 
+import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
 import { tryFileLock } from '../../foundation/base/file-lock.ts'
 import { fileNameOf } from '../../foundation/base/file-name.ts'
@@ -32,6 +33,7 @@ export interface TurnClaim {
 }
 
 interface Turn extends TurnClaim {
+  id: string
   isRunning: boolean
 }
 
@@ -85,7 +87,7 @@ function startWhoMay(sessionId: string, session: Session) {
 
 /** Dispose of the answer to end the turn, whether it has begun or not. */
 export function claimSessionTurn(sessionId: string, claim: TurnClaim): Disposable {
-  const turn: Turn = { ...claim, isRunning: false }
+  const turn: Turn = { ...claim, id: randomUUID(), isRunning: false }
   const session = sessions.getOrInsertComputed(sessionId, (): Session => ({ turns: [] }))
   const { turns } = session
   turns.push(turn)
@@ -143,6 +145,9 @@ export function strangerIn(sessionId: string): string {
   const asker = askerOf(sessionId)
   return asker && isStranger(asker) ? [asker.kind, asker.name, asker.sender].join('\n') : ''
 }
+
+/** What he is allowed ends with it. Empty while the session works for the user. */
+export const strangersTurnIn = (sessionId: string) => (strangerIn(sessionId) ? runningTurn(sessionId)!.id : '')
 
 /** False when no turn of the session can be stopped from here. */
 export function stopSessionTurn(sessionId: string): boolean {

@@ -57,6 +57,7 @@ export function hasActiveRuns(): boolean {
 export interface CallAtWork {
   /** Of its run. */
   stop: AbortSignal
+  id?: string
   /** Lets the calls go first that wait for this one. What it answers waits until this one's turn has come again. */
   leaveQueue?: () => () => Promise<void>
 }

@@ -1,5 +1,5 @@
 // The user's answers to the sandbox's questions: asked once for each session, category and place, kept for two hours.
-// A session may work for several people. What one of them was allowed holds for no other.
+// A session may work for several people. What one of them was allowed holds for no other, and for a stranger not for long.
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import { getCallAtWork } from '../../foundation/core-client/run-cancel.ts'
 import type { SandboxDecision } from './sandbox-policy.ts'
@@ -27,6 +27,8 @@ export interface SandboxApprovalRequest {
   act?: string
   /** The folders in which an approval holds for everything of the category. */
   covers: string[]
+  /** For how long an approval holds; absent: for two hours. */
+  holdsFor?: 'call' | 'turn'
   sessionId?: string
 }
 export type SandboxApprovalAnswer =
@@ -67,7 +69,7 @@ export interface SandboxLateOutcome {
 
 export interface SandboxApprovalsDeps {
   request?: SandboxApprovalChannel | null
-  /** For whom the session works at the moment; empty: for the user. */
+  /** Names the stranger's turn in which the session is at the moment; empty: it works for the user. */
   getAsker?: (sessionId: string) => string
   log?: (line: string) => void
   now?: () => number
@@ -129,9 +131,11 @@ export function createSandboxApprovals({
   let counter = 0
   setRequest(request)
 
-  function holderOf(sessionId: unknown): Holder {
+  /** What a stranger was allowed is for the one call. Only the use of a named thing, such as the browser, takes many. */
+  function holderOf(sessionId: unknown, named = false): Holder {
     const session = sessionKey(sessionId)
-    return { sessionId: session, asker: getAsker(session) }
+    const turn = getAsker(session)
+    return { sessionId: session, asker: turn && !named ? `${turn}|${getCallAtWork()?.id}` : turn }
   }
 
   const isLive = (record: { at: number }) => now() - record.at <= GRANT_TTL_MS
@@ -169,10 +173,10 @@ export function createSandboxApprovals({
     { sessionId, path, tool = '', remote, act }: SandboxAskContext = {},
   ): Promise<SandboxApprovalOutcome> {
     const trimmed = String(sessionId ?? '').trim()
-    const holder = holderOf(trimmed)
+    const named = !!decision.scope
+    const holder = holderOf(trimmed, named)
     const session = holder.sessionId
     const category = decision.category || 'write'
-    const named = !!decision.scope
     const paths = !named && decision.paths?.length ? decision.paths : [path ?? '']
     const places = paths.map((path): Place => ({ path, scope: decision.scope || scopeOf(path) }))
     const mode = decision.mode ?? ''
@@ -213,6 +217,7 @@ export function createSandboxApprovals({
       tool,
       path: firstPath,
       covers: named ? [] : [...new Set(shown.map(({ scope }) => scope))].filter((scope) => scope !== ANYWHERE),
+      ...(holder.asker && { holdsFor: named ? 'turn' : 'call' }),
       ...(act && { act: act.slice(0, MAX_ACT_CHARS) }),
       ...(trimmed && { sessionId: trimmed }),
     }
@@ -254,7 +259,8 @@ export function createSandboxApprovals({
   /** An answer that comes after `ask` has given up counts for the agent's next attempt; nothing is run again. */
   function resolveLater(requestId: string, granted: boolean): SandboxLateOutcome {
     const record = requests.get(requestId)
-    if (!record || !isLive(record)) {
+    const isOver = record?.asker && record.asker !== holderOf(record.sessionId, record.named).asker
+    if (!record || !isLive(record) || (granted && isOver)) {
       requests.delete(requestId)
       return { ok: false, expired: true, reason: '该确认已过期（超过有效时间），请重新让 Agent 执行' }
     }

@@ -132,6 +132,16 @@ export const CHAT_LABELS = {
     '点「允许」后 2 小时内，同一发起方在这个对话里的同类「%s」操作不再询问。',
     'If you allow it, whoever asked may for 2 hours go on with %s of this kind in this conversation without asking.',
   ],
+  approval_holds_call: ['点「允许」只对这一次操作有效。', 'If you allow it, that holds for this one step.'],
+  approval_holds_turn: [
+    '点「允许」后，到对方这条消息处理完为止，同类操作不再询问。',
+    'If you allow it, that holds until this message has been dealt with.',
+  ],
+  approval_note_once: [
+    '拒绝则本次操作不执行。请在 2 分钟内决定。',
+    'If you deny it, the step is not run. Please decide within 2 minutes.',
+  ],
+  approval_allow_once: ['允许这一次', 'Allow this time'],
   approval_note: [
     '拒绝则本次操作不执行。超过 2 分钟后这次执行已经结束，但你的「允许」仍然算数。',
     'If you deny it, the step is not run. After 2 minutes the step is over, but your approval still counts.',

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { NEWEST_QUESTION } from '../../../src/agent/context/session-transcript.ts'
 import { createMainToolBridge } from '../../../src/agent/tool-calls/tool-bridge-main.ts'
-import { claimSessionTurn, strangerIn, type TurnAsker } from '../../../src/agent/turn/session-turns.ts'
+import { claimSessionTurn, strangersTurnIn, type TurnAsker } from '../../../src/agent/turn/session-turns.ts'
 import { abortRun, clearRunAbortController, getRunAbortSignal } from '../../../src/foundation/core-client/run-cancel.ts'
 import { zolvarSkillsDir } from '../../../src/foundation/home/agent-home.ts'
 import { zolvarMdPath } from '../../../src/foundation/home/zolvar-md.ts'
@@ -184,13 +184,14 @@ test("a turn for a peer's letter begins, changes and ends nothing that is the us
   const send = vi.fn()
   const windowPage = { isDestroyed: () => false, send } as unknown as RequestingPage
   const asked: string[] = []
+  let granted = false
   const gateway = createLocalGateway({
     userDataPath: join(tempHome(), 'data'),
     readableDir: tempDir(),
-    getSessionAsker: strangerIn,
+    getSessionAsker: strangersTurnIn,
     async requestSandboxApproval({ tool, detail }) {
       asked.push(`${tool} ${detail ?? ''}`)
-      return { granted: false }
+      return { granted }
     },
   })
   gateway.setPermissions({ desktopCamera: true })
@@ -244,6 +245,17 @@ test("a turn for a peer's letter begins, changes and ends nothing that is the us
   ] as const)
     expect(await call(name, args), name).toMatchObject({ errorCode: 'SANDBOX_DECLINED' })
   expect(await call('fs_write_file', write('for-dan.txt'))).not.toHaveProperty('error')
+
+  // What he is allowed holds for the one call, also where that looks twice.
+  mkdirSync(join(ctx.workspacePath, '.git/hooks'), { recursive: true })
+  writeFileSync(join(ctx.workspacePath, '.git/hooks/a'), 'one')
+  granted = true
+  asked.length = 0
+  const edit = { filePath: '.git/hooks/a', oldString: 'one', newString: 'two' }
+  expect(await call('fs_edit', edit)).not.toHaveProperty('error')
+  for (const hook of ['a', 'b']) await call('host_exec', { command: `rm -f .git/hooks/${hook}` })
+  expect(asked).toHaveLength(3)
+  granted = false
 
   const peersJob = await startJob()
   expect(await call('host_proc', { action: 'list' })).toMatchObject({ count: 1, processes: [{ id: peersJob }] })

@@ -105,24 +105,37 @@ test('an approval for the SSH host says nothing about this machine', async () =>
   expect(asked).toHaveLength(2)
 })
 
-test('whoever else a session works for is asked about anew, and a late answer is for whom the question was', async () => {
-  const session = { asker: '' }
-  const asked: string[] = []
+test("what the user allows a stranger holds for the one call, and the use of a thing for the stranger's turn", async () => {
+  let turn = ''
+  let answer: SandboxApprovalAnswer = true
+  const asked: SandboxApprovalRequest[] = []
   const approvals = createSandboxApprovals({
-    getAsker: () => session.asker,
-    request: ({ requestId }) => asked.push(requestId) === 1 || { expired: true },
+    getAsker: () => turn,
+    request(payload) {
+      asked.push(payload)
+      return answer
+    },
   })
   const place = { sessionId: 's1', path: '/home/u/photos/a' }
-  expect(await approvals.ask(write, place)).toMatchObject({ granted: true, remembered: false })
-  session.asker = 'bob'
+  const ask = (id: string, decision: SandboxDecision = write) =>
+    runForCall({ id, stop: new AbortController().signal }, async () => {
+      const { granted, remembered } = await approvals.ask(decision, place)
+      return remembered ? 'remembered' : granted
+    })
+  expect([await ask('1'), await ask('2')], 'his own agent').toEqual([true, 'remembered'])
+  turn = 'of bob'
   expect([approvals.grantedPathsFor('s1'), approvals.snapshot()]).toEqual([[], []])
-  expect((await approvals.ask(write, place)).granted).toBe(false)
-  session.asker = 'eve'
-  approvals.resolveLater(asked[1]!, true)
-  expect((await approvals.ask(write, place)).granted).toBe(false)
-  for (session.asker of ['bob', '']) expect((await approvals.ask(write, place)).remembered).toBe(true)
-  approvals.clearSession('s1')
-  for (session.asker of ['bob', '']) expect(approvals.grantedPathsFor('s1')).toEqual([])
+  expect([await ask('3'), await ask('3'), await ask('4')]).toEqual([true, 'remembered', true])
+  expect([await ask('5', click), await ask('6', click)]).toEqual([true, 'remembered'])
+  expect(asked.map(({ holdsFor }) => holdsFor)).toEqual([undefined, 'call', 'call', 'turn'])
+
+  answer = { expired: true }
+  await ask('7')
+  expect(approvals.resolveLater(asked.at(-1)!.requestId, true), 'that call is over').toMatchObject({ expired: true })
+  turn = 'of bob, later'
+  expect(await ask('8', click)).toBe(false)
+  turn = ''
+  expect(await ask('9')).toBe('remembered')
 })
 
 test('while the user is asked others go first, and the card of a stopped call counts for nothing', async () => {

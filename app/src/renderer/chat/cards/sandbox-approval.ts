@@ -53,7 +53,7 @@ function askerText({ kind, name = '', sender = '' }: TurnAsker, conversation: st
 }
 
 function buildSandboxApprovalCard(request: Partial<SandboxQuestion>, conversation: string) {
-  const { tool, reason, asker = { kind: 'user' } } = request
+  const { tool, reason, holdsFor, asker = { kind: 'user' } } = request
   const detail = unmasked(request.act || request.detail || '')
   const path = unmasked(request.path ?? '')
   const covers = request.covers?.map(unmasked) ?? []
@@ -84,12 +84,12 @@ function buildSandboxApprovalCard(request: Partial<SandboxQuestion>, conversatio
     ${detail && html`<pre class="sandbox-approval-detail">${detail.slice(0, DETAIL_MAX_CHARS)}${cut > 0 && '…'}</pre>`}
     ${cut > 0 && html`<p class="sandbox-approval-cut">${t('approval_cut', cut)}</p>`}
     ${path && html`<p class="sandbox-approval-path">${t('approval_path')}<code>${path}</code></p>`}
-    <p class="sandbox-approval-path">${lasting}</p>
+    <p class="sandbox-approval-path">${holdsFor ? t(`approval_holds_${holdsFor}`) : lasting}</p>
     <div class="sandbox-approval-foot">
-      <p class="sandbox-approval-note">${t('approval_note')}</p>
+      <p class="sandbox-approval-note">${t(holdsFor ? 'approval_note_once' : 'approval_note')}</p>
       <div class="sandbox-approval-actions">
         <button type="button" class="btn" data-decision="deny">${t('approval_deny')}</button>
-        <button type="button" class="btn btn-primary" data-decision="allow">${t('approval_allow')}</button>
+        <button type="button" class="btn btn-primary" data-decision="allow">${t(holdsFor ? 'approval_allow_once' : 'approval_allow')}</button>
       </div>
     </div>
   </section>`)
