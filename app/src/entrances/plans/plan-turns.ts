@@ -1,7 +1,7 @@
 // One run of a plan as a turn of its session, from the user turn to the recorded result, and the close of one that was cut off.
 import { renderEvidenceBlock } from '../../agent/goals/goal-blocks.ts'
 import { decideContinuation } from '../../agent/goals/goal-judgement.ts'
-import { type PlanRecord, type PlanRunResult, planTimeText } from '../../agent/plans/plan-record.ts'
+import type { PlanRecord, PlanRunResult } from '../../agent/plans/plan-record.ts'
 import { type PlayedPlan, runPlanAgentLoop } from '../../agent/plans/plan-run.ts'
 import { assistantReplyText, type PlanSessions, type PlanTurnFacts } from '../../agent/plans/plan-session.ts'
 import type { PlansStore } from '../../agent/plans/plans-store.ts'
@@ -287,21 +287,10 @@ export function createPlanTurns(deps: PlanTurnDeps) {
     log.info(`计划上次未收尾，已补写中断回执: ${plan.name}`)
   }
 
-  /** Nor is it made up for, maybe hours late: that is for the user to say. */
-  async function reportMissedRun(given: PlanRecord, at: number) {
-    const plan = await sessions.ensurePlanSession(given)
-    const error = `到点时程序没有运行，这次没有执行（${planTimeText(new Date(at))}）`
-    const result = { ok: false, error, sessionId: plan.deliver.sessionId }
-    await deliverPlanResult(plan, result)
-    await finishPlanRun(plan, result)
-    log.info(`计划错过了执行时间，已告知: ${plan.name}`)
-  }
-
   return {
     runPlan,
     finishPlanRun,
     closeInterruptedRun,
-    reportMissedRun,
     runOf: (planId: string): RunningPlan | undefined => runningPlans.get(planId),
     /** Only this run: the plan stays as it is, unless it pursues a goal. */
     cancelPlanRun(planId: string) {

@@ -1,7 +1,7 @@
 // Starts the plans of a process, tells of runs that its absence cut off or prevented, and offers what window and tools do.
 import { createPlanClaims } from '../../agent/plans/plan-claims.ts'
 import { type CreatePlanRequest, parsePlanFromText } from '../../agent/plans/plan-from-words.ts'
-import type { PlanRecord, PlanRunResult } from '../../agent/plans/plan-record.ts'
+import { type PlanRecord, type PlanRunResult, planTimeText } from '../../agent/plans/plan-record.ts'
 import { createPlanSessions } from '../../agent/plans/plan-session.ts'
 import { lastPlanChange } from '../../agent/plans/plans-file.ts'
 import { createPlansStore } from '../../agent/plans/plans-store.ts'
@@ -23,8 +23,8 @@ export interface PlanListeners {
   /** Once for every run, however it ended, when its result is stored. */
   onFinished?(plan: PlanRecord, result: PlanRunResult): void
   onHeldUp?(plan: PlanRecord): void
-  /** Of every day, while no program ran: the user may believe that they did. Each is on its way again. */
-  onMissedDays?(plans: PlanRecord[]): void
+  /** Their time came while no program ran, and the user may believe that they did. */
+  onMissed?(plans: PlanRecord[]): void
   onDamage?(message: string): void
 }
 
@@ -68,32 +68,30 @@ export function bootPlansRuntime(services: Services, listeners: PlanListeners = 
     if (!release) return
     try {
       const plan = plansStore.get(planId)
-      if (plan?.runState) return await turns.closeInterruptedRun(plan)
-      const missedAt = plan && claims.missedTime(plan, startedAt, changedAt)
-      if (missedAt) await turns.reportMissedRun(plan, missedAt)
+      if (plan?.runState) await turns.closeInterruptedRun(plan)
     } finally {
       release()
     }
   }
 
-  /** In one word for all, and in no conversation: a nightly one may be missed each night. */
-  function tellMissedDays() {
-    if (!listeners.onMissedDays) return // a program with a window still has to tell
+  /** None is made up for, maybe hours late: that is for the user to say. */
+  function recordMissed() {
     const missed = plansStore.list().filter((plan) => {
       const release = plan.runState ? null : claims.hold(plan.id)
-      const isTold = !release || claims.missedTime(plan, startedAt, changedAt) !== null
-      const isMissed = !isTold && claims.takeMissedDay(plan, startedAt, changedAt)
+      const at = release && claims.missedTime(plan, startedAt, changedAt)
+      if (at) {
+        const error = `到点时程序没有运行，这次没有执行（${planTimeText(new Date(at))}）`
+        plansStore.updateRunResult(plan, { ok: false, error })
+      }
       release?.()
-      return isMissed
+      return at
     })
-    if (missed.length) listeners.onMissedDays(missed)
+    if (missed.length) listeners.onMissed?.(missed)
   }
 
   async function recoverInterruptedRuns(retriesLeft = RECOVERY_RETRIES) {
     let failures = 0
-    const isOpen = (plan: PlanRecord) =>
-      plan.runState !== null || claims.missedTime(plan, startedAt, changedAt) !== null
-    for (const { id, name } of plansStore.list().filter(isOpen))
+    for (const { id, name } of plansStore.list().filter(({ runState }) => runState))
       await recover(id).catch((error) => {
         failures++
         log.warn(`计划中断回执写入失败，保留待下次启动重试 ${name}: ${messageOf(error)}`)
@@ -159,7 +157,7 @@ export function bootPlansRuntime(services: Services, listeners: PlanListeners = 
   }
   services.toolServices.plans = runtime
   reload()
-  Promise.try(tellMissedDays).catch((error) => log.warn(`错过的计划未能告知: ${messageOf(error)}`))
+  Promise.try(recordMissed).catch((error) => log.warn(`错过的计划未能记下: ${messageOf(error)}`))
   void recoverInterruptedRuns()
   return runtime
 }

@@ -54,7 +54,7 @@ export function startPlans(
       void trayNotify.notifyUpdateTray(title, plan.prompt.slice(0, NOTICE_MAX_CHARS))
       phones.broadcast(planDueEvent(plan))
     },
-    onMissedDays: (missed) =>
+    onMissed: (missed) =>
       void trayNotify.notifyUpdateTray('程序关闭期间，这些计划没有执行', missed.map(({ name }) => name).join(' · ')),
     onDamage: (message) => void trayNotify.notifyUpdateTray('计划文件已损坏', message),
     onFinished(plan, result) {

@@ -139,16 +139,13 @@ test('nothing fires early; a sleep is made up for once, a time without the progr
 })
 
 test.for([
-  ['BYDAY=MO,TU;BYHOUR=20', '2027-01-06T22:00Z'],
-  ['BYDAY=MO,TU,WE,TH,FR;BYHOUR=20', '2027-01-11T08:00Z'],
-])('two days in a row that were missed are told once: %s, started %s', ([days, start]) => {
+  ['BYDAY=MO,TU;BYHOUR=20', '2027-01-06T22:00Z', '2027-01-05T20:00Z'],
+  ['BYDAY=MO,TU,WE,TH,FR;BYHOUR=20', '2027-01-11T08:00Z', '2027-01-08T20:00Z'],
+])('the newest of the times that were missed is named: %s, started %s', ([days, start, missed]) => {
   const { add, dir } = startProgram()
   const plan = add('bins', { rrule: `FREQ=WEEKLY;${days};BYMINUTE=0` })
   const closedAt = Date.now()
-  const { missedTime, takeMissedDay } = createPlanClaims(dir)
-  expect(missedTime(plan, Date.parse(start!), closedAt)).toBeNull()
-  const tells = [1, 2].map(() => takeMissedDay(plan, Date.parse(start!), closedAt))
-  expect(tells).toEqual([true, false])
+  expect(createPlanClaims(dir).missedTime(plan, Date.parse(start!), closedAt)).toBe(Date.parse(missed!))
 })
 
 test('a clock that was ahead at the start, until it was set, takes no run away', async () => {
@@ -159,7 +156,7 @@ test('a clock that was ahead at the start, until it was set, takes no run away',
   const closedAt = Date.now()
   setClock('2027-01-04T09:30Z')
   startProgram(dir, runs)
-  expect(createPlanClaims(dir).takeMissedDay(plan, Date.now(), closedAt)).toBe(true)
+  expect(createPlanClaims(dir).missedTime(plan, Date.now(), closedAt)).toBe(Date.parse('2027-01-04T09:00Z'))
   setClock('2027-01-04T08:30Z')
   await pass(HOUR)
   expect(runs).toEqual(['a 01-04T09:00', 'once 01-04T09:00'])

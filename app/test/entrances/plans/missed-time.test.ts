@@ -14,10 +14,10 @@ test('the next start tells once of a time that passed without the program, and d
   tempHome()
   const userData = tempDir()
   withoutPeers(userData)
-  const missedDays: string[] = []
+  const named: string[] = []
   async function start() {
     const boot = await bootHeadless({ userData, workspace: tempDir(), log: createLogger({ level: 'error' }) })
-    const plans = bootPlansRuntime(boot, { onMissedDays: (missed) => missedDays.push(...missed.map(({ id }) => id)) })
+    const plans = bootPlansRuntime(boot, { onMissed: (missed) => named.push(...missed.map(({ id }) => id)) })
     onTestFinished(plans.stop)
     return boot
   }
@@ -28,10 +28,10 @@ test('the next start tells once of a time that passed without the program, and d
   const rule = { ...base, onceAt: '', dtstart: '2026-01-02T09:00:00' }
   const plans: Partial<PlanRecord>[] = [
     { ...base, id: 'missed' },
-    { ...rule, id: 'counted', rrule: 'FREQ=DAILY;COUNT=2' },
+    { ...rule, id: 'counted', rrule: 'FREQ=DAILY;COUNT=1', dtstart: hoursAgo(1) },
     { ...rule, id: 'weekly', rrule: 'FREQ=WEEKLY', dtstart: hoursAgo(1) },
-    { ...rule, id: 'moved-here-later', rrule: 'FREQ=WEEKLY', dtstart: hoursAgo(3) },
     { ...rule, id: 'daily', rrule: 'FREQ=DAILY', dtstart: hoursAgo(1) },
+    { ...rule, id: 'moved-here-later', rrule: 'FREQ=WEEKLY', dtstart: hoursAgo(3) },
     { ...rule, id: 'hourly', rrule: 'FREQ=HOURLY' },
     { ...rule, id: 'never', rrule: 'every day' },
     { ...base, id: 'ran', lastRunOk: false, lastRunAt: '2026-01-02T09:05:00Z' },
@@ -43,17 +43,11 @@ test('the next start tells once of a time that passed without the program, and d
   for (let starts = 0; starts < 2; starts++) {
     utimesSync(path, new Date(), new Date(hoursAgo(2)))
     const { gateway, stop } = await start()
-    const told = { lastRunOk: false, lastRunSummary: expect.stringContaining('到点时程序没有运行') }
-    await until(() => stored().slice(0, 3)).toMatchObject([told, told, told])
-    for (const { deliver } of stored().slice(0, 3)) {
-      const [question, answer, ...more] = await gateway.invokeRpc('memory.messages_recent', deliver)
-      expect(question?.content).toContain('call the bank')
-      expect(answer?.content).toContain('这次没有执行（')
-      expect(more).toEqual([])
-    }
-    expect(await gateway.invokeRpc('memory.sessions_list', {})).toHaveLength(3)
+    const missed = { lastRunOk: false, lastRunSummary: expect.stringContaining('到点时程序没有运行') }
+    await until(() => stored().slice(0, 4)).toMatchObject([missed, missed, missed, missed])
+    expect(await gateway.invokeRpc('memory.sessions_list', {})).toEqual([])
     await stop()
   }
-  expect(missedDays, 'named in a notice, once').toEqual(['daily'])
-  expect(stored().slice(3)).toMatchObject(plans.slice(3).map(({ lastRunAt = null }) => ({ lastRunAt })))
+  expect(named, 'in one notice').toEqual(['missed', 'counted', 'weekly', 'daily'])
+  expect(stored().slice(4)).toMatchObject(plans.slice(4).map(({ lastRunAt = null }) => ({ lastRunAt })))
 })
