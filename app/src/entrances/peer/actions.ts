@@ -2,7 +2,6 @@
 import { PEER_UNAVAILABLE, sendInputOf } from '../../agent/main-tools/peer-tools.ts'
 import { fieldsOf, listOf, messageOf, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import type { PeerSendResult } from '../../services/peer/outbound.ts'
-import { findPeerIn } from '../../services/peer/peer-list.ts'
 import type { PeerCoordinator } from './coordinator.ts'
 
 export type Payload = Record<string, unknown>
@@ -60,7 +59,7 @@ export const PEER_ACTIONS = {
   'send-session': async (peer, { sessionId, text }) =>
     sent(await peer.sendFromSession(trimmed(sessionId), textOf(text))),
   async 'open-session'(peer, payload) {
-    const found = findPeerIn(peer.peers(), textOf(payload.peer))
+    const found = peer.findPeer(textOf(payload.peer))
     return found ? done({ sessionId: await peer.openSessionForPeer(found) }) : failed('PEER_NOT_FOUND')
   },
   'link-session': (peer, { sessionId, peerId }) =>

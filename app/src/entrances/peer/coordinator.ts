@@ -9,8 +9,7 @@ import { createPeerDiscovery, type PeerDiscovery } from '../../services/peer/dis
 import type { PeerEvent, PeerHost, PeerStatus } from '../../services/peer/events.ts'
 import { createPeerLeases, type PeerLeases } from '../../services/peer/leases.ts'
 import { createPeerOutbound } from '../../services/peer/outbound.ts'
-import { createOwedReplies } from '../../services/peer/owed-replies.ts'
-import { listPeers, type PeerListEntry } from '../../services/peer/peer-list.ts'
+import { findPeerIn, listPeers, type PeerListEntry } from '../../services/peer/peer-list.ts'
 import { createPeerRooms } from '../../services/peer/rooms.ts'
 import { createPeerServer, type PeerServer } from '../../services/peer/server.ts'
 import { createPeerStore } from '../../services/peer/store.ts'
@@ -43,26 +42,25 @@ export function createPeerCoordinator(deps: PeerCoordinatorDeps) {
   const store = createPeerStore(deps.userDataPath, log)
   const workspaceInfo = (path = deps.getWorkspacePath()) => workspaceInfoFor(projectWorkspacePath(path))
   const isStarted = () => discovery !== undefined
-  const host: PeerHost = { store, limits, isStarted, peers, emit, log }
+  const host: PeerHost = { store, limits, isStarted, peers, findPeer, emit, log }
 
   const getTimeoutMs = () => limits().peerSendTimeoutMs
   const isTrusted = (peerId: string) => store.trustStatus(peerId) === 'allow'
-  const client = createPeerClient({ keys: store, introduce, isTrusted, getPort: () => server.port(), getTimeoutMs })
+  const client = createPeerClient({ tls: store.tls, introduce, isTrusted, getPort: () => server.port(), getTimeoutMs })
   const outbound = createPeerOutbound(host, client, (program, claims) => leases.setPeerClaims(program, claims))
   const leases: PeerLeases = createPeerLeases(host, outbound.exchange, (path) => workspaceInfo(path || undefined).key)
   const sessions = createPeerSessions(host, deps.rpc)
   const rooms = createPeerRooms(host, { ...sessions, ...outbound, workspaceKey: () => workspaceInfo().key })
-  const replies = createOwedReplies(host, outbound.exchangeAnywhere)
-  const turns = createAutomaticTurns(host, { ...deps, replies })
+  const turns = createAutomaticTurns(host, { ...deps, ...outbound })
   const { trust, onEnvelope } = createPeerInbound(host, {
     sessions,
     turns,
     leases,
     outbound,
-    isGuest: () => deps.isBrief === true && replies.areKeptElsewhere(),
+    isBrief: deps.isBrief,
   })
   const server: PeerServer = createPeerServer({
-    keys: store,
+    tls: store.tls,
     introduce,
     isTrusted,
     envelopeLimits: () => ({ maxTextChars: limits().peerMaxMessageChars, maxTtlMs: limits().peerClaimTtlMs }),
@@ -85,15 +83,23 @@ export function createPeerCoordinator(deps: PeerCoordinatorDeps) {
   }
 
   function peers(): PeerListEntry[] {
-    const connected = server
-      .connections()
-      .map(({ workspace, ...peer }) => ({ ...peer, workspaceKey: workspace.key, source: 'inbound' as const }))
+    const connected = server.connections().map(({ workspace, ...peer }) => ({
+      ...peer,
+      workspaceKey: workspace.key,
+      source: 'inbound' as const,
+      isMet: true,
+    }))
     return listPeers([...(discovery?.list() ?? []), ...outbound.learnedList(), ...connected], {
       peerId: store.identity().peerId,
       workspaceKey: workspaceInfo().key,
       claimsOf: leases.claimsOf,
       trustStatus: store.trustStatus,
     })
+  }
+
+  function findPeer(reference: string) {
+    const allowed = store.trustEntries().filter(({ status }) => status === 'allow')
+    return findPeerIn(peers(), allowed, reference)
   }
 
   /** Empty for a session that is bound to none. */
@@ -122,19 +128,6 @@ export function createPeerCoordinator(deps: PeerCoordinatorDeps) {
     }
   }
 
-  /** Two computers with one identity would never see each other, and get each other's letters. */
-  function onTwin(hostname: string) {
-    try {
-      if (!store.leaveIdentityTo(hostname)) return
-      log(
-        `peer identity is that of ${hostname}, from which the data directory was copied: this computer has one of its own now`,
-      )
-      discovery?.poke()
-    } catch (error) {
-      log(`peer identity could not be renewed: ${messageOf(error)}`)
-    }
-  }
-
   function beginDiscovery() {
     const { peerDiscoveryPort, peerDiscoveryIntervalMs, peerPresenceTtlMs } = limits()
     discovery?.stop()
@@ -146,7 +139,6 @@ export function createPeerCoordinator(deps: PeerCoordinatorDeps) {
       ttlMs: peerPresenceTtlMs,
       staticPeers: store.staticPeers(),
       onChange: (change) => emit({ kind: 'peers-changed', peers: peers(), ...change }),
-      onTwin,
       log,
     })
     discovery.start()
@@ -159,7 +151,6 @@ export function createPeerCoordinator(deps: PeerCoordinatorDeps) {
     await server.start(limits().peerPortBase, limits().peerPortTryCount)
     beginDiscovery()
     leases.startPruneTimer()
-    replies.start()
     emit({ kind: 'started', status: status() })
   }
 
@@ -167,9 +158,9 @@ export function createPeerCoordinator(deps: PeerCoordinatorDeps) {
     discovery?.stop()
     discovery = undefined
     leases.stopPruneTimer()
-    replies.stop()
     server.stop()
     turns.forgetTurns()
+    trust.clearPending()
     emit({ kind: 'stopped' })
   }
 
@@ -187,7 +178,6 @@ export function createPeerCoordinator(deps: PeerCoordinatorDeps) {
     const settings = store.setSettings({ enabled })
     turns.stopUnwelcomeTurns()
     await (enabled ? start() : stop())
-    if (!enabled) trust.clearPending()
     return settings
   }
 
@@ -210,6 +200,7 @@ export function createPeerCoordinator(deps: PeerCoordinatorDeps) {
     stop,
     status,
     peers,
+    findPeer,
     peerNameIn,
     refresh: () => discovery?.poke(),
     onEvent: (listener: (event: PeerEvent) => void) => void listeners.add(listener),

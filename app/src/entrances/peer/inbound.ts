@@ -20,11 +20,11 @@ export interface PeerInboundDeps {
   turns: AutomaticTurns
   leases: PeerLeases
   outbound: PeerOutbound
-  /** This program soon ends, and another one on the same data stays: turns and questions for the user are for that one. */
-  isGuest(): boolean
+  /** The program ends with the user's own task: turns and questions for the user are for one that stays. */
+  isBrief?: boolean
 }
 
-export function createPeerInbound(host: PeerHost, { sessions, turns, leases, outbound, isGuest }: PeerInboundDeps) {
+export function createPeerInbound(host: PeerHost, { sessions, turns, leases, outbound, isBrief }: PeerInboundDeps) {
   const { store, limits, emit } = host
   const trust = createPeerTrust(host, deliverOnce, turns.stopUnwelcomeTurns)
   /** The envelopes that were accepted or are being handled. One that was refused may be sent again. */
@@ -32,7 +32,8 @@ export function createPeerInbound(host: PeerHost, { sessions, turns, leases, out
 
   async function onEnvelope(peer: InboundPeer, env: PeerEnvelope): Promise<Verdict> {
     const decision = trust.trustDecision(peer)
-    if (isGuest() && (decision === 'ask' || env.type === 'message' || env.type === 'presence')) return NOT_HERE
+    store.noteName(peer.peerId, peer.name)
+    if (isBrief && (decision === 'ask' || env.type === 'message' || env.type === 'presence')) return NOT_HERE
     if (decision === 'allow') return deliverOnce(peer, env)
     const pending = decision === 'ask' && trust.bufferUntrusted(peer, env)
     return { ok: false, error: 'NOT_TRUSTED', data: { decision, pending } }

@@ -1,6 +1,5 @@
 // How many connections a door takes: each holds a file handle, and without one the program can neither read nor answer.
-import type { Server } from 'node:http'
-import type { Socket } from 'node:net'
+import type { Server, Socket } from 'node:net'
 
 const MAX_CONNECTIONS = 256
 /** So that one machine can't shut the others out. */

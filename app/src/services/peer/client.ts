@@ -1,7 +1,11 @@
 // The only way in which this machine sends anything to a peer: one connection for one envelope, and no second try.
-import type { WebSocket } from 'ws'
-import { codeOf, fieldsOf, isRecord, messageOf, textOf } from '../../foundation/base/unknown-value.ts'
-import { messagePurpose, type PeerKeys, receiptPurpose } from './seal.ts'
+
+import type { ClientRequest } from 'node:http'
+import type { TLSSocket } from 'node:tls'
+import { codedError } from '../../foundation/base/coded-error.ts'
+import { codeOf, fieldsOf, messageOf } from '../../foundation/base/unknown-value.ts'
+import { isProvable } from './peer-id.ts'
+import { type PeerKey, provedId } from './peer-key.ts'
 import {
   addressOf,
   createEnvelope,
@@ -10,9 +14,6 @@ import {
   type EnvelopeInput,
   type Introduction,
   MAX_FRAME_BYTES,
-  MAX_ID_LEN,
-  MAX_KEY_LEN,
-  normalizeClaims,
   normalizeIntroduction,
   PEER_PATH,
   type PeerEnvelope,
@@ -23,6 +24,8 @@ import {
 const MAX_ERROR_CHARS = 400
 const HOST_NAME = /^[\w.-]+$/
 const STATIC_ID_PREFIX = 'static:'
+/** What TLS says of a server that speaks plain HTTP. */
+const NO_TLS_THERE = 'ERR_SSL_WRONG_VERSION_NUMBER'
 
 export interface PeerTarget {
   host: string
@@ -46,11 +49,9 @@ export interface Delivery {
 }
 
 export interface PeerClientDeps {
-  /** Absent: nothing is sealed. */
-  keys?: PeerKeys
+  tls: PeerKey['tls']
   introduce(): Introduction
-  /** Absent: nobody is. */
-  isTrusted?(peerId: string): boolean
+  isTrusted(peerId: string): boolean
   getPort(): number
   /** For the handshake, and again for the acknowledgement. */
   getTimeoutMs(): number
@@ -62,75 +63,64 @@ export type PeerClient = ReturnType<typeof createPeerClient>
 export const staticPeerId = (peer: PeerTarget) => STATIC_ID_PREFIX + addressOf(peer)
 export const isStaticPeerId = (peerId: string) => peerId.startsWith(STATIC_ID_PREFIX)
 
-export function createPeerClient({ keys, introduce, isTrusted, getPort, getTimeoutMs }: PeerClientDeps) {
-  function converse(link: WebSocket, target: PeerTarget, env: PeerEnvelope, onMet?: (peerId: string) => void) {
+export function createPeerClient({ tls, introduce, isTrusted, getPort, getTimeoutMs }: PeerClientDeps) {
+  /** Over TLS nothing is said before the other side has proved to be the one that is meant. */
+  async function converse(
+    target: PeerTarget,
+    env: PeerEnvelope,
+    isSecure: boolean,
+    onMet?: (peerId: string) => void,
+  ): Promise<Delivery> {
+    const { WebSocket } = await import('ws')
+    const wanted = isStaticPeerId(target.peerId ?? '') ? '' : target.peerId
+    let proved = ''
+    function finishRequest(request: ClientRequest) {
+      request.once('socket', (socket) =>
+        socket.once('secureConnect', () => {
+          proved = provedId(socket as TLSSocket)
+          if (!wanted || proved === wanted) request.end()
+          else request.destroy(codedError('PEER_NOT_FOUND', `${proved} answers there`))
+        }),
+      )
+    }
+    const [scheme, options] = isSecure ? ['wss', { ...tls, finishRequest }] : ['ws', {}]
+    const link = new WebSocket(`${scheme}://${addressOf(target)}${PEER_PATH}`, {
+      ...options,
+      maxPayload: MAX_FRAME_BYTES,
+    })
+
     const { promise, resolve } = Promise.withResolvers<Delivery>()
-    let greeted: AnsweringPeer | undefined
-    /** Who poses as a peer whose key is known can't read the envelope, and nothing that it says is kept. */
     let peer: AnsweringPeer | undefined
-    let seal: { key: string; challenge: string; isKnown: boolean } | undefined
     const settle = (delivery: Delivery) => resolve({ ...delivery, ...(peer && { peer }) })
     const fail = (error: string) => settle({ ok: false, error })
-    let isSent = false
     /** Once the envelope is out, the peer may have it, however the connection ends. */
-    const lose = (error: string) => fail(isSent ? 'ACK_TIMEOUT' : error)
-    const timer = setTimeout(() => fail(greeted ? 'ACK_TIMEOUT' : 'CONNECT_TIMEOUT'), getTimeoutMs())
+    const lose = (error: string) => fail(peer ? 'ACK_TIMEOUT' : error)
+    const timer = setTimeout(() => lose('CONNECT_TIMEOUT'), getTimeoutMs())
 
     function deliver(helloOk: Record<string, unknown>) {
-      greeted = { ...normalizeIntroduction(helloOk), trusted: helloOk.trusted === true }
-      const { peerId } = greeted
-      const knownKey = keys?.knownKey(peerId) ?? ''
-      const [key, challenge] = [knownKey || cut(helloOk.key, MAX_KEY_LEN), cut(helloOk.challenge, MAX_ID_LEN)]
-      if (keys?.sealer && key && challenge) seal = { key, challenge, isKnown: knownKey !== '' }
-      if (!knownKey) peer = greeted
-      const { peerId: wanted } = target
-      const isOther = wanted && !isStaticPeerId(wanted) && wanted !== peerId
-      if (isOther || (knownKey && !seal)) return fail('PEER_NOT_FOUND')
-      const letter = seal ? { id: env.id, sealed: sealedBy(seal) } : { env }
-      if (letter.sealed === null) return fail('BAD_KEY')
+      const said = normalizeIntroduction(helloOk)
+      const peerId = proved || said.peerId
+      if (!proved && isProvable(peerId)) return fail('BAD_PEER_ID')
+      if (wanted && wanted !== peerId) return fail('PEER_NOT_FOUND')
+      peer = { ...said, peerId, trusted: helloOk.trusted === true }
       onMet?.(peerId)
-      link.send(JSON.stringify({ t: 'msg', ...letter }))
-      isSent = true
+      link.send(JSON.stringify({ t: 'msg', env }))
       timer.refresh()
     }
 
-    function sealedBy({ key, challenge }: NonNullable<typeof seal>) {
-      try {
-        return keys!.sealer!.seal(key, messagePurpose(challenge), env)
-      } catch {
-        return null // what the other side shows need not be a key
-      }
-    }
-
-    function openReceipt({ sealed }: Record<string, unknown>) {
-      const { key, challenge } = seal!
-      const receipt = keys!.sealer!.open(key, receiptPurpose(challenge, env.id), textOf(sealed))
-      if (!greeted || !isRecord(receipt)) return
-      peer = { ...greeted, claims: normalizeClaims(receipt.claims) }
-      keys!.learnKey(peer.peerId, key)
-      return receipt
-    }
-
-    function acknowledge(frame: Record<string, unknown>) {
-      const receipt = seal ? openReceipt(frame) : frame
-      if (!receipt && (seal?.isKnown || frame.ok === true)) return fail('PEER_NOT_FOUND')
-      const { ok, error, data } = receipt ?? frame
+    function acknowledge({ ok, error, data }: Record<string, unknown>) {
       if (ok === true) return settle({ ok, data: fieldsOf(data) })
       settle({ ok: false, error: cut(error, MAX_ERROR_CHARS) || 'PEER_REJECTED', data: fieldsOf(data) })
     }
 
-    const { peerId: toPeerId = '' } = target
-    const isFriend = isTrusted?.(toPeerId) === true && !keys?.knownKey(toPeerId)
-    link.on('open', () =>
-      link.send(JSON.stringify({ ...createHello(introduce(), getPort(), isFriend), key: keys?.sealer?.key })),
-    )
+    link.on('open', () => link.send(JSON.stringify(createHello(introduce(), getPort(), isTrusted(proved)))))
     link.on('error', (error) => lose(codeOf(error) || 'WS_ERROR'))
     link.on('close', () => lose('CLOSED'))
-    link.on('message', (data) => {
-      const frame = parseFrame(String(data))
+    link.on('message', (bytes) => {
+      const frame = parseFrame(String(bytes))
       if (frame?.t === 'hello_err') fail(cut(frame.code, MAX_ERROR_CHARS) || 'HELLO_REJECTED')
-      else if (frame?.t === 'hello_ok' && !greeted) deliver(frame)
-      else if (frame?.t === 'ack' && (frame.id ?? env.id) === env.id && (greeted || !frame.ok)) acknowledge(frame)
+      else if (frame?.t === 'hello_ok' && !peer) deliver(frame)
+      else if (frame?.t === 'ack' && (frame.id ?? env.id) === env.id && (peer || !frame.ok)) acknowledge(frame)
     })
     return promise.finally(() => {
       clearTimeout(timer)
@@ -140,12 +130,16 @@ export function createPeerClient({ keys, introduce, isTrusted, getPort, getTimeo
 
   /** Never fails. `onMet` hears who has answered, just before the envelope goes out. */
   async function send(target: PeerTarget, input: EnvelopeInput, onMet?: (peerId: string) => void): Promise<Delivery> {
-    if (!HOST_NAME.test(target.host) || !portOf(target.port)) return { ok: false, error: 'BAD_TARGET' }
+    const { host, port, peerId = '' } = target
+    if (!HOST_NAME.test(host) || !portOf(port)) return { ok: false, error: 'BAD_TARGET' }
     const env = createEnvelope(input, introduce())
+    const isUnmet = !peerId || isStaticPeerId(peerId)
     try {
-      const { WebSocket } = await import('ws')
-      const link = new WebSocket(`ws://${addressOf(target)}${PEER_PATH}`, { maxPayload: MAX_FRAME_BYTES })
-      return { ...(await converse(link, target, env, onMet)), envId: env.id }
+      let delivery: Delivery = { ok: false, error: NO_TLS_THERE }
+      if (isUnmet || isProvable(peerId)) delivery = await converse(target, env, true, onMet)
+      if (delivery.error === NO_TLS_THERE && !isProvable(peerId)) delivery = await converse(target, env, false, onMet)
+      const isOther = delivery.error?.startsWith('ERR_SSL') // some other server has the port
+      return { ...delivery, ...(isOther && { error: 'PEER_NOT_FOUND' }), envId: env.id }
     } catch (error) {
       return { ok: false, error: `CONNECT_FAILED: ${messageOf(error)}`, envId: env.id }
     }

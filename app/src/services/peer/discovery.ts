@@ -17,7 +17,6 @@ import {
   portOf,
 } from './wire.ts'
 
-const MAX_HOST_NAME_LEN = 255
 const SECOND_ANNOUNCEMENT_MS = 300
 const LONGEST_SWEEP_MS = 30_000
 /** Anybody can announce any number of ids. Who is listed already stays so. */
@@ -35,8 +34,6 @@ export interface PeerDiscoveryDeps {
   ttlMs: number
   staticPeers: readonly StaticPeer[]
   onChange(change: { added: string } | { gone: string }): void
-  /** Another computer has this one's id. */
-  onTwin(hostname: string): void
   log(line: string): void
 }
 
@@ -80,14 +77,7 @@ export function createPeerDiscovery(deps: PeerDiscoveryDeps) {
     if (packet?.t !== 'announce' && packet?.t !== 'here') return
     const identity = normalizeIdentity(packet)
     const port = portOf(packet.port)
-    if (!identity.peerId || !port) return
-    if (identity.peerId === self.peerId) {
-      const twin = cut(packet.host, MAX_HOST_NAME_LEN)
-      if (!twin || twin === hostname()) return
-      deps.onTwin(twin)
-      if (packet.t === 'announce') send('here', host)
-      return
-    }
+    if (!identity.peerId || !port || identity.peerId === self.peerId) return
     const workspaceKey = cut(packet.ws, MAX_ID_LEN)
     const isListed = upsert({ ...identity, host, port, workspaceKey, source: 'lan', at: Date.now() })
     if (isListed && packet.t === 'announce') send('here', host)

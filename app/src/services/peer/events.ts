@@ -18,7 +18,7 @@ export interface PendingTrustItem {
   at: number
 }
 
-export interface PeerStatus extends Omit<PeerIdentity, 'createdAt' | 'madeOn'>, PeerSettings, PeerBindings {
+export interface PeerStatus extends Omit<PeerIdentity, 'createdAt'>, PeerSettings, PeerBindings {
   /** Whether it runs now, whatever is stored. */
   enabled: boolean
   /** 0 when none is bound. */
@@ -48,8 +48,7 @@ export type PeerEvent =
   | ({ kind: 'inbound'; peerName: string; text: string; roomId: string | null; at: number } & InSession)
   | ({ kind: 'inbound-stored'; roomId: string | null; reason: StoredReason } & InSession)
   | ({ kind: 'reply-stored'; text: string } & InSession)
-  /** `again`: it was not taken, and will be sent until it is. */
-  | ({ kind: 'reply-sent'; ok: boolean; error: string | null; again: boolean } & InSession)
+  | ({ kind: 'reply-sent'; ok: boolean; error: string | null } & InSession)
   | { kind: 'sent'; peer: string; ok: boolean; error: string | null; sessionId: string; roomId: string | null }
   | { kind: 'trust-request'; peerId: string; peerName: string; host: string; preview: string; count: number }
   | { kind: 'trust-auto'; peerId: string; name: string }
@@ -63,6 +62,8 @@ export interface PeerHost {
   limits(): AgentLimits
   isStarted(): boolean
   peers(): PeerListEntry[]
+  /** By id, address or name. */
+  findPeer(reference: string): PeerListEntry | undefined
   emit(event: PeerEvent): void
   log(line: string): void
 }

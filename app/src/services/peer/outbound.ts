@@ -3,7 +3,7 @@ import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import { type Delivery, isStaticPeerId, type PeerClient, type PeerTarget } from './client.ts'
 import type { PeerHost } from './events.ts'
 import type { PeerLeases } from './leases.ts'
-import { findPeerIn, type Sighting } from './peer-list.ts'
+import { byLikelihood, type Sighting } from './peer-list.ts'
 import { decisionAbout } from './trust.ts'
 import { addressOf, type EnvelopeInput, newMessageId } from './wire.ts'
 
@@ -50,9 +50,6 @@ interface UnreceiptedLetter {
 
 export type PeerOutbound = ReturnType<typeof createPeerOutbound>
 
-/** Another machine has the address, or none was given. */
-const NOBODY_THERE: readonly unknown[] = ['PEER_NOT_FOUND', 'BAD_TARGET']
-
 /** A peer that gave no receipt was reached, and may have the text: sending it again would be wrong. */
 const isUnreached = (error = '') => error !== 'ACK_TIMEOUT' && UNREACHABLE.test(error)
 
@@ -77,7 +74,7 @@ function withoutWords({ ok, error, envId, peer, data }: Delivery): Delivery {
 }
 
 export function createPeerOutbound(
-  { store, limits, isStarted, peers, emit }: PeerHost,
+  { store, limits, isStarted, peers, findPeer, emit }: PeerHost,
   client: PeerClient,
   setPeerClaims: PeerLeases['setPeerClaims'],
 ) {
@@ -93,11 +90,12 @@ export function createPeerOutbound(
   async function exchange(target: PeerTarget, envelope: EnvelopeInput, onMet?: (peerId: string) => void) {
     const answer = await client.send(target, envelope, onMet)
     const delivery = decisionAbout(store, answer.peer?.peerId ?? '') === 'allow' ? answer : withoutWords(answer)
-    if (delivery.peer?.peerId) {
+    if (delivery.peer) {
       const { peerId, name, role, workspace, claims } = delivery.peer
       const { host, port } = target
-      const sighting = { peerId, name, role, host, port, workspaceKey: workspace.key, at: Date.now() }
-      learnedPeers.set(`${peerId}|${addressOf(target)}`, sighting)
+      const seen = { workspaceKey: workspace.key, isMet: true, at: Date.now() }
+      learnedPeers.set(`${peerId}|${addressOf(target)}`, { peerId, name, role, host, port, ...seen })
+      store.noteName(peerId, name)
       setPeerClaims({ peerId, port }, claims)
     }
     return delivery
@@ -107,10 +105,10 @@ export function createPeerOutbound(
   async function exchangeAnywhere(first: PeerTarget, envelope: EnvelopeInput, onMet?: (peerId: string) => void) {
     const isElsewhere = ({ peerId, host, port }: PeerTarget) =>
       peerId === first.peerId && port > 0 && (host !== first.host || port !== first.port)
-    const others = peers().filter(isElsewhere)
+    const others = peers().filter(isElsewhere).sort(byLikelihood)
     let delivery = await exchange(first, envelope, onMet)
-    for (const other of others.sort((a, b) => b.lastSeenAt - a.lastSeenAt)) {
-      if (!isUnreached(delivery.error) && !NOBODY_THERE.includes(delivery.error)) break
+    for (const other of others) {
+      if (delivery.peer && delivery.error !== 'PEER_NOT_FOUND') break
       delivery = await exchange(other, envelope, onMet)
     }
     return delivery
@@ -131,7 +129,7 @@ export function createPeerOutbound(
     if (!isStarted()) return { ok: false, error: 'PEER_DISABLED' }
     const { host, port, text, sessionId = '', hops = 0, roomId } = input
     const target: (PeerTarget & { name?: string }) | undefined =
-      host && port ? { host, port } : findPeerIn(peers(), input.peer ?? '')
+      host && port ? { host, port } : findPeer(input.peer ?? '')
     if (!target?.port) return { ok: false, error: 'PEER_NOT_FOUND' }
     const refusal = refusalOf(input, target.peerId)
     if (refusal) return refusal

@@ -9,6 +9,8 @@ export interface Sighting extends PeerIdentityFrame {
   port: number
   workspaceKey?: string
   source?: 'lan' | 'static' | 'inbound'
+  /** It was there itself, and showed its key if it has one: anybody can announce an id. */
+  isMet?: boolean
   at: number
 }
 
@@ -26,27 +28,27 @@ export interface OwnView {
   trustStatus(peerId: string): TrustStatus | ''
 }
 
-/** Who was seen last at an address has it; an entry that was listed by hand only waits for somebody to be seen there. */
-function mergeByAddress(sightings: readonly Sighting[]) {
-  const rank = ({ peerId, at }: Sighting) => (isStaticPeerId(peerId) ? 0 : at)
+/** Nobody takes another one's address away; an entry that was listed by hand waits for somebody to be met there. */
+function mergeSightings(sightings: readonly Sighting[]) {
   const merged = new Map<string, Sighting>()
-  for (const next of sightings.toSorted((a, b) => rank(a) - rank(b))) {
-    const key = next.port ? addressOf(next) : `peer:${next.peerId}`
+  for (const next of sightings.toSorted((a, b) => a.at - b.at)) {
+    const key = `${next.peerId}|${addressOf(next)}`
     const known = merged.get(key)
-    const isSame = known && (known.peerId === next.peerId || isStaticPeerId(known.peerId))
-    merged.set(key, isSame ? { ...known, ...next, name: next.name || known.name } : next)
+    merged.set(key, { ...known, ...next, isMet: next.isMet || known?.isMet })
   }
-  return [...merged.values()]
+  const taken = new Set([...merged.values()].flatMap((sighting) => (sighting.isMet ? addressOf(sighting) : [])))
+  return [...merged.values()].filter((sighting) => !isStaticPeerId(sighting.peerId) || !taken.has(addressOf(sighting)))
 }
 
 /** Those of this project first, then by name. */
 export function listPeers(sightings: readonly Sighting[], own: OwnView): PeerListEntry[] {
-  return mergeByAddress(sightings)
+  return mergeSightings(sightings)
     .filter(({ peerId }) => peerId !== own.peerId)
-    .map(({ at, workspaceKey = '', source = 'lan', ...peer }) => ({
+    .map(({ at, workspaceKey = '', source = 'lan', isMet = false, ...peer }) => ({
       ...peer,
       name: peer.name || addressOf(peer),
       source,
+      isMet,
       workspaceKey,
       lastSeenAt: at,
       claims: own.claimsOf(peer.peerId),
@@ -56,15 +58,24 @@ export function listPeers(sightings: readonly Sighting[], own: OwnView): PeerLis
     .sort((a, b) => Number(b.sameWorkspace) - Number(a.sameWorkspace) || compareNames(a.name, b.name))
 }
 
-/** By id, address or name, at its freshest address. Anybody can take a name, so an allowed peer goes before namesakes. */
-export function findPeerIn(peers: readonly PeerListEntry[], reference: string): PeerListEntry | undefined {
+/** Where a peer was met is tried before where it was only announced. */
+export const byLikelihood = (a: PeerListEntry, b: PeerListEntry) =>
+  Number(b.port > 0) - Number(a.port > 0) || Number(b.isMet) - Number(a.isMet) || b.lastSeenAt - a.lastSeenAt
+
+/** By id, address or name. Anybody can take a name, so that of an allowed peer means only that one, even while it is away. */
+export function findPeerIn(
+  peers: readonly PeerListEntry[],
+  allowed: readonly Pick<PeerListEntry, 'peerId' | 'name'>[],
+  reference: string,
+): PeerListEntry | undefined {
   const wanted = reference.trim()
-  const rank = ({ trust, port }: PeerListEntry) => (trust === 'allow' ? 0 : 2) + (port ? 0 : 1)
-  const ranked = peers.toSorted((a, b) => rank(a) - rank(b) || b.lastSeenAt - a.lastSeenAt)
+  const ranked = peers.toSorted(byLikelihood)
+  const byName = <Peer extends { name: string }>(list: readonly Peer[]) =>
+    list.find(({ name }) => name === wanted) ?? list.find(({ name }) => name.toLowerCase() === wanted.toLowerCase())
+  const owner = byName(allowed)
   return (
     ranked.find(({ peerId }) => peerId === wanted) ??
     ranked.find((peer) => addressOf(peer) === wanted) ??
-    ranked.find(({ name }) => name === wanted) ??
-    ranked.find(({ name }) => name.toLowerCase() === wanted.toLowerCase())
+    (owner ? ranked.find(({ peerId }) => peerId === owner.peerId) : byName(ranked))
   )
 }

@@ -7,7 +7,6 @@ import type { MessageRow } from '../../foundation/core-client/core-protocol.ts'
 import type { PeerHost } from './events.ts'
 import { isReplyOf } from './letters.ts'
 import type { PeerOutbound } from './outbound.ts'
-import { findPeerIn } from './peer-list.ts'
 
 /** Such a member may be offline. */
 const PEER_ID = /^peer_[0-9a-f]{8,}$/
@@ -50,9 +49,9 @@ export type PeerRooms = ReturnType<typeof createPeerRooms>
 const newRoomId = () => `r-${Date.now().toString(36)}-${randomBytes(3).toString('hex')}`
 const refused = (error: string) => ({ ok: false as const, error })
 
-export function createPeerRooms({ store, limits, isStarted, peers, emit }: PeerHost, deps: PeerRoomsDeps) {
+export function createPeerRooms({ store, limits, isStarted, findPeer, emit }: PeerHost, deps: PeerRoomsDeps) {
   function describeMember(peerId: string) {
-    const online = findPeerIn(peers(), peerId)
+    const online = findPeer(peerId)
     const name = online?.name || store.trustEntries().find((entry) => entry.peerId === peerId)?.name || peerId
     return { name, role: online?.role ?? '' }
   }
@@ -61,7 +60,7 @@ export function createPeerRooms({ store, limits, isStarted, peers, emit }: PeerH
     if (!isStarted()) return refused('PEER_DISABLED')
     const members = new Set<string>()
     for (const reference of input.members.map((member) => member.trim()).filter(Boolean)) {
-      const online = findPeerIn(peers(), reference)
+      const online = findPeer(reference)
       if (!online && !PEER_ID.test(reference)) return refused('PEER_NOT_FOUND')
       const peerId = online?.peerId ?? reference
       if (store.trustStatus(peerId) !== 'allow') return refused('PEER_NOT_TRUSTED')

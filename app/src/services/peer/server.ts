@@ -1,14 +1,15 @@
 // The one door through which other agents reach this machine. It learns who knocks and hands envelopes on; it decides nothing.
-import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
-import type { IncomingMessage, Server, ServerResponse } from 'node:http'
-import type { Socket } from 'node:net'
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { createServer, type Server, type Socket } from 'node:net'
 import type { Duplex } from 'node:stream'
+import { createSecureContext, TLSSocket } from 'node:tls'
 import type { RawData, WebSocket } from 'ws'
-import { messageOf, textOf } from '../../foundation/base/unknown-value.ts'
+import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { createAllowance } from '../net/allowance.ts'
 import { limitConnections } from '../net/connection-limit.ts'
-import { messagePurpose, type PeerKeys, receiptPurpose } from './seal.ts'
+import { isProvable } from './peer-id.ts'
+import { type PeerKey, provedId } from './peer-key.ts'
 import {
   createHelloOk,
   cut,
@@ -16,7 +17,6 @@ import {
   type Introduction,
   MAX_FRAME_BYTES,
   MAX_ID_LEN,
-  MAX_KEY_LEN,
   normalizeEnvelope,
   normalizeIdentity,
   normalizeWorkspace,
@@ -32,11 +32,16 @@ import {
 } from './wire.ts'
 
 const AUTH_TIMEOUT_MS = 15_000
-/** What one address may ask while the user has not allowed it. */
+/** What one address may ask, but for peers that have proved to be allowed. */
 const STRANGER_CALLS = 120
 const STRANGER_WINDOW_MS = 10_000
+const STRANGER_FRAME_BYTES = 64 * 1024
+/** Of one character in JSON. */
+const MAX_CHAR_BYTES = 6
 /** Answers that a client leaves unread. */
 const MAX_BACKLOG_BYTES = 256 * 1024
+/** The first byte of a TLS connection, and of no other that is served here. */
+const TLS_HANDSHAKE = 0x16
 
 export interface InboundPeer extends PeerIdentityFrame {
   workspace: WorkspaceDescriptor
@@ -44,19 +49,21 @@ export interface InboundPeer extends PeerIdentityFrame {
   host: string
   port: number
   at: number
-  /** With which its envelope was sealed; empty for an open one. */
-  key: string
 }
 
-interface Handshake {
-  challenge: string
-  /** As the peer says. */
-  key: string
+interface Caller {
+  stream: Socket
+  host: string
+  /** Empty for one that has proved nothing. */
+  provedId: string
+  /** Unless it proves to be an allowed peer. */
+  deadline: NodeJS.Timeout
+  link?: WebSocket
+  peer?: InboundPeer
 }
 
 export interface PeerServerDeps {
-  /** Absent: nothing is sealed. */
-  keys?: PeerKeys
+  tls: PeerKey['tls']
   introduce(): Introduction
   isTrusted(peerId: string): boolean
   envelopeLimits(): EnvelopeLimits
@@ -68,13 +75,43 @@ export type PeerServer = ReturnType<typeof createPeerServer>
 
 const pathOf = (request: IncomingMessage) => request.url?.split('?')[0]
 
-export function createPeerServer({ keys, introduce, isTrusted, envelopeLimits, onEnvelope, log }: PeerServerDeps) {
-  const links = new Map<WebSocket, InboundPeer | null>()
-  const handshakes = new WeakMap<WebSocket, Handshake>()
-  const sockets = new Set<Socket>()
+function hangUp({ stream, link }: Caller, code: number, reason: string) {
+  link?.close(code, reason)
+  stream.destroySoon()
+}
+
+export function createPeerServer({ tls, introduce, isTrusted, envelopeLimits, onEnvelope, log }: PeerServerDeps) {
+  const { createServer: createHttpServer } = process.getBuiltinModule('node:http') // an import would load all of `fetch` with it
+  const http = createHttpServer(answerHttp).on('upgrade', upgrade)
+  const secureContext = createSecureContext({ ...tls, sessionIdContext: 'peer' })
+  const callers = new Set<Caller>()
   const strangers = createAllowance(STRANGER_CALLS, STRANGER_WINDOW_MS)
   let server: Server | undefined
   let boundPort = 0
+
+  /** Plain connections and TLS come through the same port. Either may be reset before it has said anything. */
+  function admit(socket: Socket) {
+    socket.on('error', () => socket.destroy())
+    const host = socket.remoteAddress ?? ''
+    if (!strangers.take(host)) return void socket.destroy()
+    const deadline = setTimeout(() => hangUp(caller, 4001, 'auth timeout'), AUTH_TIMEOUT_MS).unref()
+    const caller: Caller = { stream: socket, host, provedId: '', deadline }
+    callers.add(caller)
+    socket.once('close', () => {
+      clearTimeout(deadline)
+      callers.delete(caller)
+    })
+    socket.once('readable', () => {
+      const first: Buffer | null = socket.read(1)
+      if (!first) return
+      socket.unshift(first)
+      if (first[0] === TLS_HANDSHAKE) {
+        const options = { isServer: true, secureContext, requestCert: true, rejectUnauthorized: false }
+        caller.stream = new TLSSocket(socket, options).on('error', () => socket.destroy())
+      }
+      http.emit('connection', caller.stream)
+    })
+  }
 
   function answerHttp(request: IncomingMessage, response: ServerResponse) {
     if (!strangers.take(request.socket.remoteAddress ?? '')) return request.socket.destroy()
@@ -86,105 +123,82 @@ export function createPeerServer({ keys, introduce, isTrusted, envelopeLimits, o
       .end(JSON.stringify({ ok: true, v: PROTO_VERSION, peerId, name, workspace, port: boundPort }))
   }
 
-  function admit(socket: Socket) {
-    if (strangers.isSpent(socket.remoteAddress ?? '')) return void socket.destroy()
-    sockets.add(socket)
-    socket.setTimeout(AUTH_TIMEOUT_MS).once('close', () => sockets.delete(socket))
-  }
-
-  async function upgrade(request: IncomingMessage, socket: Duplex, head: Buffer) {
-    socket.on('error', () => socket.destroy())
+  async function upgrade(request: IncomingMessage, stream: Duplex, head: Buffer) {
     // Browsers name an origin and agents don't: no web page that the user opens may pose as a peer.
     if (pathOf(request) !== PEER_PATH || request.headers.origin !== undefined)
-      return void socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n', () => socket.destroy())
+      return void stream.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n', () => stream.destroy())
     const { WebSocketServer } = await import('ws')
-    if (!server) return void socket.destroy()
-    const host = request.socket.remoteAddress ?? ''
-    const endpoint = new WebSocketServer({ noServer: true, maxPayload: MAX_FRAME_BYTES, clientTracking: false })
-    endpoint.handleUpgrade(request, socket, head, (link) => serve(link, host))
+    const caller = callers.values().find((other) => other.stream === stream)
+    if (!caller) return void stream.destroy()
+    if (stream instanceof TLSSocket) caller.provedId = provedId(stream)
+    const isFriend = isTrusted(caller.provedId)
+    if (isFriend) clearTimeout(caller.deadline)
+    const strangerBytes = Math.max(STRANGER_FRAME_BYTES, MAX_CHAR_BYTES * envelopeLimits().maxTextChars)
+    const maxPayload = isFriend ? MAX_FRAME_BYTES : strangerBytes
+    const endpoint = new WebSocketServer({ noServer: true, maxPayload, clientTracking: false })
+    endpoint.handleUpgrade(request, stream, head, (link) => serve(link, caller))
   }
 
-  function serve(link: WebSocket, host: string) {
-    links.set(link, null)
-    const deadline = setTimeout(() => links.get(link) || link.close(4001, 'auth timeout'), AUTH_TIMEOUT_MS).unref()
+  function serve(link: WebSocket, caller: Caller) {
+    caller.link = link
+    const charge = () => {
+      const isWelcome = isTrusted(caller.provedId) || strangers.take(caller.host)
+      if (!isWelcome || link.bufferedAmount > MAX_BACKLOG_BYTES) link.terminate()
+    }
     link.on('error', (error) => log(`peer client ws error: ${error.message}`))
-    link.on('ping', () => dropIfClogged(link))
-    link.on('message', (data) => void receive(link, host, data))
-    link.on('close', () => {
-      clearTimeout(deadline)
-      links.delete(link)
-    })
-  }
-
-  function dropIfClogged(link: WebSocket) {
-    if (link.bufferedAmount > MAX_BACKLOG_BYTES) link.terminate()
+    for (const event of ['ping', 'pong', 'message']) link.on(event, charge)
+    link.on('message', (data) => void receive(link, caller, data))
   }
 
   function send(link: WebSocket, frame: ServerFrame) {
-    dropIfClogged(link)
     if (link.readyState === link.OPEN) link.send(JSON.stringify(frame))
   }
 
-  async function receive(link: WebSocket, host: string, data: RawData) {
+  async function receive(link: WebSocket, caller: Caller, data: RawData) {
     if (link.readyState !== link.OPEN) return
-    const peer = links.get(link)
-    if (!isTrusted(peer?.peerId ?? '') && !strangers.take(host)) return link.terminate()
+    const { peer } = caller
     const frame = parseFrame(String(data))
     const refuse = (error: string, id?: unknown) =>
       send(link, { t: 'ack', id: cut(id, MAX_ID_LEN) || null, ok: false, error })
     if (!frame) return refuse('BAD_JSON')
-    if (frame.t === 'hello') return peer ? undefined : greet(link, host, frame)
+    if (frame.t === 'hello') return peer ? undefined : greet(link, caller, frame)
     if (!peer) return refuse('NOT_AUTHED', frame.id)
     if (frame.t === 'ping') return send(link, { t: 'pong', at: Date.now() })
     if (frame.t !== 'msg') return refuse('UNKNOWN_FRAME', frame.id)
 
-    const { challenge, key: shownKey } = handshakes.get(link)!
-    const key = keys?.knownKey(peer.peerId) || shownKey
-    const isSealed = frame.sealed !== undefined
-    const opened = isSealed ? keys?.sealer?.open(key, messagePurpose(challenge), textOf(frame.sealed)) : frame.env
-    if (isSealed ? opened === undefined : keys?.knownKey(peer.peerId)) {
-      log(`peer message refused: another machine poses as ${peer.peerId} @${host}`)
-      if (!strangers.take(host)) return link.terminate()
-      return refuse('PEER_REFUSED', frame.id)
-    }
-    const env = normalizeEnvelope(opened, envelopeLimits())
+    const env = normalizeEnvelope(frame.env, envelopeLimits())
     if (!env) return refuse('BAD_ENVELOPE')
-    if (isSealed) keys?.learnKey(peer.peerId, key)
     // A connection speaks for the peer of its handshake, and for no other.
     env.from = { peerId: peer.peerId, name: peer.name || env.from.name, role: peer.role, sessionId: env.from.sessionId }
-    const verdict = await onEnvelope({ ...peer, key: isSealed ? key : '' }, env).catch((error) => ({
+    const verdict = await onEnvelope(peer, env).catch((error) => ({
       ok: false,
       error: `HANDLER_ERROR: ${messageOf(error)}`,
     }))
-    if (!isSealed) return send(link, { t: 'ack', id: env.id, ...verdict })
-    const receipt = { ...verdict, claims: isTrusted(peer.peerId) ? introduce().claims : [] }
-    send(link, { t: 'ack', id: env.id, sealed: keys!.sealer!.seal(key, receiptPurpose(challenge, env.id), receipt) })
+    send(link, { t: 'ack', id: env.id, ...verdict })
   }
 
-  function greet(link: WebSocket, host: string, hello: Record<string, unknown>) {
-    const identity = normalizeIdentity(hello)
-    if (!identity.peerId) {
-      send(link, { t: 'hello_err', v: PROTO_VERSION, code: 'BAD_PEER_ID', message: 'peerId required' })
+  /** Who has a key is known by that, whatever it says; and nobody gets the id of one without it. */
+  function greet(link: WebSocket, caller: Caller, hello: Record<string, unknown>) {
+    const { host, provedId } = caller
+    const said = normalizeIdentity(hello)
+    const peerId = provedId || said.peerId
+    if (!peerId || (isProvable(peerId) && !provedId)) {
+      const message = peerId ? 'peerId not proved' : 'peerId required'
+      send(link, { t: 'hello_err', v: PROTO_VERSION, code: 'BAD_PEER_ID', message })
       return link.close(4002, 'bad peer id')
     }
     const workspace = normalizeWorkspace(hello.workspace)
-    links.set(link, { ...identity, workspace, host, port: portOf(hello.port), at: Date.now(), key: '' })
-    const challenge = randomBytes(16).toString('base64url')
-    handshakes.set(link, { challenge, key: cut(hello.key, MAX_KEY_LEN) })
-    const trusted = isTrusted(identity.peerId)
-    const greeting = createHelloOk(introduce(), trusted)
-    // Whose key is known learns the leases from the sealed receipt: here another machine may pose as it.
-    if (keys?.knownKey(identity.peerId)) greeting.claims = []
-    send(link, { ...greeting, ...(keys?.sealer && { key: keys.sealer.key, challenge }) })
-    log(`peer inbound hello: ${identity.name || identity.peerId} @${host}${trusted ? '' : ' (未确认)'}`)
+    caller.peer = { ...said, peerId, workspace, host, port: portOf(hello.port), at: Date.now() }
+    const trusted = isTrusted(peerId)
+    send(link, createHelloOk(introduce(), trusted))
+    log(`peer inbound hello: ${said.name || peerId} @${host}${trusted ? '' : ' (未确认)'}`)
   }
 
   /** Takes the first free port of the range, so that several instances fit on one machine. 0 when there is none. */
   async function start(portBase: number, portTryCount: number) {
-    const { createServer } = process.getBuiltinModule('node:http') // an import would load all of `fetch` with it
     const lastPort = portBase + portTryCount - 1
     for (let port = portBase; port <= lastPort; port++) {
-      const attempt = createServer(answerHttp).on('connection', admit).on('upgrade', upgrade)
+      const attempt = createServer(admit)
       limitConnections(attempt)
       try {
         await once(attempt.listen(port, '0.0.0.0'), 'listening')
@@ -201,9 +215,8 @@ export function createPeerServer({ keys, introduce, isTrusted, envelopeLimits, o
   }
 
   function stop() {
-    for (const link of links.keys()) link.close(1001, 'server stop')
-    for (const socket of sockets) socket.destroySoon()
-    links.clear()
+    for (const caller of callers) hangUp(caller, 1001, 'server stop')
+    callers.clear()
     server?.close()
     server = undefined
     boundPort = 0
@@ -214,6 +227,6 @@ export function createPeerServer({ keys, introduce, isTrusted, envelopeLimits, o
     stop,
     port: () => boundPort,
     /** The peers that are connected now, oldest handshake first. */
-    connections: () => [...links.values()].filter((peer) => peer !== null),
+    connections: () => [...callers].flatMap(({ peer }) => peer ?? []),
   }
 }

@@ -1,19 +1,15 @@
 // What is kept about peers in the folder `peer` of the data directory. It gives defaults and shapes, and decides nothing.
 
-import { randomBytes } from 'node:crypto'
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { hostname } from 'node:os'
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { atomicWriteFileSync } from '../../foundation/base/atomic-file.ts'
-import { DAY_MS } from '../../foundation/base/durations.ts'
-import { tryFileLock } from '../../foundation/base/file-lock.ts'
 import { fieldsOf, isGiven, listOf, messageOf, oneLine, trimmed } from '../../foundation/base/unknown-value.ts'
 import { readOwnRecord } from '../../foundation/home/damaged-file.ts'
 import { PEER_DIR, PEER_KEY_FILE } from '../../foundation/home/user-data-dir.ts'
 import { fileState } from '../files/file-replace.ts'
-import { createSealer, newPrivateKey, type Sealer } from './seal.ts'
-import type { InboundPeer } from './server.ts'
-import { MAX_KEY_LEN, MAX_NAME_LEN, MAX_ROLE_LEN, type PeerEnvelope, type PeerIdentityFrame, portOf } from './wire.ts'
+import { isProvable } from './peer-id.ts'
+import { loadPeerKey } from './peer-key.ts'
+import { MAX_NAME_LEN, MAX_ROLE_LEN, type PeerIdentityFrame, portOf } from './wire.ts'
 
 const FILE_NAMES = {
   identity: 'identity.json',
@@ -23,40 +19,11 @@ const FILE_NAMES = {
   peers: 'static-peers.json',
   settings: 'settings.json',
   rooms: 'rooms.json',
-  replies: 'owed-replies.json',
-  held: 'held-letters.json',
 }
-/** A stranger about whom the user has not decided by then makes room for others. */
-const HELD_FOR_MS = 7 * DAY_MS
 const UNTITLED_ROOM = '未命名任务'
-
-export interface OwedReply {
-  /** Of its envelope, so that a peer that has it already takes it only once. */
-  id: string
-  peerId: string
-  host: string
-  port: number
-  text: string
-  inReplyTo: string
-  fromSessionId: string
-  toSessionId: string
-  hops: number
-  since: number
-  /** It could not be delivered yet, and the user has been told. */
-  failed?: boolean
-}
-
-/** What a peer has sent about which the user has not decided yet. */
-export interface HeldLetter {
-  peer: InboundPeer
-  env: PeerEnvelope
-  at: number
-}
 
 export interface PeerIdentity extends PeerIdentityFrame {
   createdAt: number
-  /** The computer that it was made for; empty for one of an earlier version. */
-  madeOn: string
 }
 
 export type TrustStatus = 'allow' | 'deny'
@@ -65,8 +32,6 @@ export interface PeerTrustEntry {
   name: string
   status: TrustStatus
   at: number
-  /** By which it is known from then on. */
-  key?: string
 }
 
 export interface PeerSettings {
@@ -104,29 +69,12 @@ function defaultName() {
   return nameOf(ZOLVAR_PEER_NAME) || nameOf(COMPUTERNAME || HOSTNAME) || 'agent'
 }
 
-function identityFrom(stored: Record<string, unknown>): PeerIdentity {
-  const storedId = trimmed(stored.peerId)
-  const isKnown = /^peer_[0-9a-f]{16,64}$/.test(storedId)
-  return {
-    peerId: isKnown ? storedId : `peer_${randomBytes(9).toString('hex')}`,
-    name: nameOf(stored.name) || defaultName(),
-    role: roleOf(stored.role),
-    createdAt: timeOf(stored.createdAt) || Date.now(),
-    madeOn: isKnown ? trimmed(stored.madeOn) : hostname(),
-  }
-}
-
 function trustFrom(stored: Record<string, unknown>) {
   const entries = new Map<string, PeerTrustEntry>()
   for (const [peerId, entry] of Object.entries(stored)) {
-    const { name, status, at, key } = fieldsOf(entry)
+    const { name, status, at } = fieldsOf(entry)
     if (peerId.trim() && (status === 'allow' || status === 'deny'))
-      entries.set(peerId.trim(), {
-        name: nameOf(name),
-        status,
-        at: timeOf(at),
-        ...(isGiven(key) && { key: trimmed(key) }),
-      })
+      entries.set(peerId.trim(), { name: nameOf(name), status, at: timeOf(at) })
   }
   return entries
 }
@@ -143,12 +91,6 @@ function roomFrom(value: unknown): PeerRoom[] {
   const [title, projectKey] = [nameOf(room.title) || UNTITLED_ROOM, trimmed(room.projectKey)]
   const [createdAt, closedAt] = [timeOf(room.createdAt), timeOf(room.closedAt)]
   return [{ roomId, title, projectKey, members: idsOf(room.members), status, createdAt, closedAt }]
-}
-
-function heldFrom(stored: Record<string, unknown>) {
-  const isDue = ({ peer, env, at }: HeldLetter) => peer && env && Date.now() - at < HELD_FOR_MS
-  const letters = (listOf(stored.letters) as HeldLetter[]).filter(isDue)
-  return Map.groupBy(letters, ({ peer }) => peer.peerId)
 }
 
 function staticPeersFrom(list: unknown): StaticPeer[] {
@@ -194,53 +136,30 @@ export function createPeerStore(userDataPath: string, log: (line: string) => voi
     }
   }
 
-  const keyFile = join(userDataPath, PEER_KEY_FILE)
-  let sealer = readSealer()
-
-  function readSealer(): Sealer | undefined {
-    try {
-      mkdirSync(userDataPath, { recursive: true })
-      if (!existsSync(keyFile)) writeFileSync(keyFile, newPrivateKey(), { flag: 'wx', mode: 0o600 })
-    } catch {
-      // another program was faster, or the reading fails too
-    }
-    try {
-      return createSealer(readFileSync(keyFile, 'utf8'))
-    } catch (error) {
-      log(`peer store has no key: ${messageOf(error)}`)
-    }
-  }
-
-  const stored = read('identity')
-  let identity = identityFrom(stored)
-  if (stored.peerId !== identity.peerId || !stored.name || !isGiven(stored.role)) keep('identity', identity)
   const trust = shared('trust', trustFrom)
   const links = shared('links', linksFrom)
   const chats = shared('chats', ({ sessions }) => new Set(idsOf(sessions)))
-  const held = shared('held', heldFrom)
   const rooms = shared('rooms', (stored) =>
     listOf(stored.rooms)
       .flatMap(roomFrom)
       .sort((a, b) => b.createdAt - a.createdAt),
   )
 
-  /**
-   * Another computer shows this one's identity: the data directory has been copied. The one that it was made for keeps it.
-   * Answers whether this one has another identity now.
-   */
-  function leaveIdentityTo(otherHost: string) {
-    const isOurs = identity.madeOn ? identity.madeOn === hostname() : hostname() < otherHost
-    if (isOurs) return false
-    const stored = identityFrom(read('identity'))
-    if (stored.peerId === identity.peerId) {
-      atomicWriteFileSync(keyFile, newPrivateKey(), { mode: 0o600 })
-      const name = nameOf(process.env['ZOLVAR_PEER_NAME']) || nameOf(hostname()) || identity.name
-      const { peerId, madeOn } = identityFrom({})
-      changeIdentity({ peerId, madeOn, name, createdAt: Date.now() })
-    } else identity = stored // another program on this data directory was faster
-    sealer = readSealer()
-    return true
+  /** Until there was a key, anybody could have the ids that were allowed. */
+  function forgetUnproved() {
+    const entries = [...trust.get()].filter(([peerId, { status }]) => status === 'deny' || isProvable(peerId))
+    trust.set(new Map(entries), Object.fromEntries(entries))
   }
+
+  const { peerId, tls } = loadPeerKey(join(userDataPath, PEER_KEY_FILE), forgetUnproved)
+  const stored = read('identity')
+  let identity: PeerIdentity = {
+    peerId,
+    name: nameOf(stored.name) || defaultName(),
+    role: roleOf(stored.role),
+    createdAt: timeOf(stored.createdAt) || Date.now(),
+  }
+  if (stored.peerId !== peerId || !stored.name || !isGiven(stored.role)) keep('identity', identity)
 
   function changeIdentity(change: Partial<PeerIdentity>) {
     identity = { ...identity, ...change }
@@ -255,11 +174,14 @@ export function createPeerStore(userDataPath: string, log: (line: string) => voi
     trust.set(entries, Object.fromEntries(entries))
   }
 
-  function learnKey(peerId: string, key: string) {
-    const entry = trust.get().get(peerId)
-    if (entry?.status !== 'allow' || entry.key || !key || key.length > MAX_KEY_LEN) return
-    entry.key = key
-    trust.set(trust.get(), Object.fromEntries(trust.get()))
+  /** What an allowed peer calls itself now. One that can't prove who it is could take another one's name so. */
+  function noteName(peerId: string, name: string) {
+    const entries = trust.get()
+    const entry = entries.get(peerId)
+    const isTaken = entries.values().some((other) => other.name === name)
+    if (entry?.status !== 'allow' || !isProvable(peerId) || !name || isTaken) return
+    entry.name = name
+    trust.set(entries, Object.fromEntries(entries))
   }
 
   const keepLinks = (entries: Map<string, string>) => links.set(entries, Object.fromEntries(entries))
@@ -336,12 +258,9 @@ export function createPeerStore(userDataPath: string, log: (line: string) => voi
     trustEntries: () => [...trust.get()].map(([peerId, entry]) => ({ peerId, ...entry })).sort((a, b) => b.at - a.at),
     trustStatus: (peerId: string) => trust.get().get(peerId)?.status ?? ('' as const),
     setTrust,
-    get sealer() {
-      return sealer
-    },
-    leaveIdentityTo,
-    knownKey: (peerId: string) => trust.get().get(peerId)?.key ?? '',
-    learnKey,
+    noteName,
+    /** With which this machine proves its id. */
+    tls,
     /** Of the linked sessions, the chat sessions are those that exist for a peer's sake. */
     bindings: () => ({ links: Object.fromEntries(links.get()), chatSessions: [...chats.get()] }),
     linkSession,
@@ -355,19 +274,6 @@ export function createPeerStore(userDataPath: string, log: (line: string) => voi
     roomById,
     createRoom,
     closeRoom,
-    /** By peer, each one's in the order of their arrival. */
-    heldLetters: (): ReadonlyMap<string, readonly HeldLetter[]> => held.get(),
-    /** None: they are decided about. */
-    holdLetters(peerId: string, letters: HeldLetter[]) {
-      const all = held.get()
-      if (letters.length) all.set(peerId, letters)
-      else if (!all.delete(peerId)) return
-      held.set(all, { letters: [...all.values()].flat() })
-    },
-    /** The sole right to keep the owed replies, until it is released or this process ends. Null while another has it. */
-    holdOwedReplies: () => tryFileLock(`${fileOf('replies')}.lock`),
-    owedReplies: () => listOf(read('replies').replies) as OwedReply[],
-    keepOwedReplies: (replies: readonly OwedReply[]) => keep('replies', { replies }),
     staticPeers: () => staticPeersFrom(read('peers').peers),
     setStaticPeers,
     settings,

@@ -2,18 +2,11 @@
 //
 // One JSON object per WebSocket message, one envelope per connection:
 //   hello → hello_ok | hello_err,   msg → ack,   close
-// Both greetings may carry a key. The envelope and its receipt are then sealed (seal.ts).
+// Over TLS both ends are known by their keys, whatever the greetings say (peer-key.ts).
 // The answer to a message comes later, as a `reply` envelope on a connection that the other side opens.
 import { clampNumber } from '../../foundation/base/clamp.ts'
 import { randomSuffix } from '../../foundation/base/random-suffix.ts'
-import {
-  fieldsOf,
-  listOf,
-  oneLine,
-  parseJsonOrUndefined,
-  textOf,
-  trimmed,
-} from '../../foundation/base/unknown-value.ts'
+import { fieldsOf, listOf, oneLine, parseJsonOrUndefined, textOf } from '../../foundation/base/unknown-value.ts'
 
 export const PROTO_VERSION = 1
 export const PEER_PATH = '/peer'
@@ -21,7 +14,6 @@ export const MAX_FRAME_BYTES = 1024 * 1024
 export const MAX_ID_LEN = 96
 export const MAX_NAME_LEN = 64
 export const MAX_ROLE_LEN = 32
-export const MAX_KEY_LEN = 96
 export const MAX_CLAIMS_PER_PEER = 256
 const MAX_WORKSPACE_NAME_LEN = 160
 const MAX_WORKSPACE_PATH_LEN = 1024
@@ -88,14 +80,16 @@ export interface Verdict {
 }
 
 export type ServerFrame =
-  | (ReturnType<typeof createHelloOk> & { key?: string; challenge?: string })
+  | ReturnType<typeof createHelloOk>
   | { t: 'hello_err'; v: number; code: string; message: string }
   | ({ t: 'ack'; id: string | null } & Verdict)
-  | { t: 'ack'; id: string; sealed: string }
   | { t: 'pong'; at: number }
 
+/** Nothing nested: a stranger's lists in lists would take seconds to write out. */
+const plainText = (value: unknown) => (typeof value === 'object' ? '' : textOf(value))
+
 /** A copy: a slice would keep the whole text alive, and a stranger's may be a megabyte long. */
-export const cut = (value: unknown, maxChars: number) => structuredClone(textOf(value).slice(0, maxChars))
+export const cut = (value: unknown, maxChars: number) => structuredClone(plainText(value).slice(0, maxChars))
 
 function integerOf(value: unknown, fallback: number) {
   const number = typeof value === 'number' || (typeof value === 'string' && value.trim()) ? Number(value) : Number.NaN
@@ -121,9 +115,9 @@ export function parseFrame(text: string): Record<string, unknown> | null {
 /** On one line each, for they stand in the log and in the head of letters. */
 export function normalizeIdentity({ peerId, name, role }: Partial<Record<keyof PeerIdentityFrame, unknown>>) {
   return {
-    peerId: cut(oneLine(peerId), MAX_ID_LEN),
-    name: cut(oneLine(name), MAX_NAME_LEN),
-    role: cut(oneLine(role), MAX_ROLE_LEN),
+    peerId: cut(oneLine(plainText(peerId)), MAX_ID_LEN),
+    name: cut(oneLine(plainText(name)), MAX_NAME_LEN),
+    role: cut(oneLine(plainText(role)), MAX_ROLE_LEN),
   }
 }
 
@@ -211,7 +205,7 @@ export function normalizeEnvelope(value: unknown, { maxTextChars, maxTtlMs }: En
   const given = fieldsOf(value)
   const [from, to] = [fieldsOf(given.from), fieldsOf(given.to)]
   const type = ENVELOPE_TYPES.find((known) => known === given.type)
-  if (!type || !trimmed(from.peerId)) return null
+  if (!type || !plainText(from.peerId).trim()) return null
   return {
     id: cut(given.id, MAX_ID_LEN) || newMessageId('pin'),
     type,

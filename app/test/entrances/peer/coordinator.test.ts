@@ -1,33 +1,38 @@
 import { once } from 'node:events'
 import { createServer } from 'node:net'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { WebSocket } from 'ws'
+import { WebSocket, WebSocketServer } from 'ws'
 import { beginPageTurn, claimSessionTurn, endPageTurn } from '../../../src/agent/turn/session-turns.ts'
 import { createPeerActions } from '../../../src/entrances/peer/actions.ts'
-import { DAY_MS } from '../../../src/foundation/base/durations.ts'
 import { createPeerClient } from '../../../src/services/peer/client.ts'
 import { createPeerServer } from '../../../src/services/peer/server.ts'
 import { createPeerStore } from '../../../src/services/peer/store.ts'
 import { normalizeIntroduction } from '../../../src/services/peer/wire.ts'
-import { freePort, listen } from '../../fixtures/network/listen.ts'
+import { listen } from '../../fixtures/network/listen.ts'
 import { WAIT_LIMIT_MS } from '../../fixtures/time-limits.ts'
 import { until } from '../../fixtures/waiting.ts'
-import { type Agent, acquaint, startNetwork } from './peer-agents.ts'
+import { type Agent, acquaint, sendPlainly, startNetwork } from './peer-agents.ts'
 
-/** Sends what no coordinator would: for an agent with its key, or as anybody could that has heard an id. */
-function clientOf(peer: string | Agent) {
-  const [peerId, keys] = typeof peer === 'string' ? [peer] : [peer.peerId, createPeerStore(peer.userDataPath, () => {})]
+/** Sends what no coordinator would, with the key of that agent, and under any id. */
+function clientOf(agent: Agent, peerId = agent.peerId) {
+  const { tls } = createPeerStore(agent.userDataPath, () => {})
   const introduce = () => normalizeIntroduction({ peerId, name: peerId })
-  return createPeerClient({ keys, introduce, getPort: () => 0, getTimeoutMs: () => WAIT_LIMIT_MS })
+  return createPeerClient({
+    tls,
+    introduce,
+    isTrusted: () => false,
+    getPort: () => 0,
+    getTimeoutMs: () => WAIT_LIMIT_MS,
+  })
 }
 
 const wordsOf = (letter: string) => letter.split('\n')[3]
 
 test('what a stranger sends is held until the user decides, and only so much of it', async () => {
   const startAgent = await startNetwork()
-  let bob = await startAgent('bob')
+  const bob = await startAgent('bob')
   bob.setAutoTurn(false)
-  const say = (peerId: string, text: string) => clientOf(peerId).send(bob.address, { type: 'message', id: text, text })
+  const say = (peerId: string, text: string) => sendPlainly(peerId, bob.address, { id: text, text })
 
   for (const text of ['1', '2', '3', '4', '5', '6', '6'])
     expect(await say('eve', text)).toMatchObject({ error: 'NOT_TRUSTED', data: { decision: 'ask', pending: true } })
@@ -38,8 +43,6 @@ test('what a stranger sends is held until the user decides, and only so much of 
   expect((await say('late', 'hi')).data, 'of one address').toEqual({ decision: 'ask', pending: false })
   expect(bob.status().pendingTrust).toHaveLength(8)
 
-  await bob.stop()
-  bob = await startAgent('bob', {}, bob.userDataPath)
   expect(await bob.trustPeer('eve', 'allow')).toBe(5)
   expect((await say('eve', '6')).data).toEqual({ duplicate: true })
   expect((await say('eve', '1')).data).toMatchObject({ delivered: true, autoTurn: false })
@@ -91,7 +94,7 @@ test('a letter brings a conversation back that the user has archived', async () 
   const bob = await startAgent('bob')
   bob.setAutoTurn(false)
   await bob.trustPeer('eve', 'allow')
-  const say = (text: string) => clientOf('eve').send(bob.address, { type: 'message', text })
+  const say = (text: string) => sendPlainly('eve', bob.address, { text })
   await say('hi')
   const [session] = await bob.rpc('memory.sessions_list', {})
   await bob.rpc('memory.session_archive', { sessionId: session!.id, archived: true })
@@ -119,10 +122,8 @@ test('a turn answers who asked, and says when it broke off; a refused one keeps 
   expect(await ask('completed', 'x'.repeat(9000))).toMatchObject({
     reply: expect.stringMatching(/^x{7900,}\n\n（回答太长.*。）$/),
   })
-  expect(await ask('failed', 'half')).toMatchObject({ reply: '（这一轮执行失败，没有完整的回答。）\n\nhalf' })
-  expect(await ask('awaiting_user', 'I begin')).toMatchObject({
-    reply: expect.stringMatching(/没有做完.*\n\nI begin$/),
-  })
+  for (const end of ['failed', 'awaiting_user'] as const)
+    expect(await ask(end, 'half')).toMatchObject({ reply: expect.stringMatching(/^（这一轮没有做完.*\n\nhalf$/) })
   expect((await ann.stored())[0]).toBe('【bob 的回复】\n\nwhole')
   expect(ann.tasks).toEqual([])
 
@@ -131,7 +132,7 @@ test('a turn answers who asked, and says when it broke off; a refused one keeps 
   const waiting = ann.sendToPeer({ peer: 'bob', text: 'question', expectReply: true })
   await until(() => bob.tasks).toHaveLength(1)
   const envId = /pmsg_\w+/.exec(wire.mock.calls.join())![0]
-  await clientOf('eve').send(ann.address, { type: 'reply', inReplyTo: envId, text: 'forged' })
+  await sendPlainly('eve', ann.address, { type: 'reply', inReplyTo: envId, text: 'forged' })
   bob.service.completeTask({ ...bob.tasks.pop()!, summary: 'real' })
   expect(await waiting).toMatchObject({ envId, reply: 'real' })
 
@@ -195,9 +196,9 @@ test('a turn answers who asked, and says when it broke off; a refused one keeps 
   expect(bob.status().chatSessions).toEqual([expect.not.stringContaining(deleted!)])
 })
 
-test('an answer waits for who asked, and a turn that the end of its program cut off says so', async () => {
+test('an answer comes back to where it was asked, once; whom the user turns away gets none, and no turn', async () => {
   const startAgent = await startNetwork()
-  const [ann, bob] = [await startAgent('ann'), await startAgent('bob', { peerDiscoveryIntervalMs: 200 })]
+  const [ann, bob] = [await startAgent('ann'), await startAgent('bob')]
   await acquaint(ann, bob)
   const ask = async (text: string) => {
     await ann.sendToPeer({ peer: 'bob', text })
@@ -207,16 +208,11 @@ test('an answer waits for who asked, and a turn that the end of its program cut 
   const task = await ask('a long question')
   await ann.setEnabled(false)
   bob.service.completeTask({ ...task, summary: 'at last' })
-  await until(() => bob.seen('reply-sent')).toMatchObject([{ ok: false, again: true }])
-  const { now } = Date
-  const clock = vi.spyOn(Date, 'now').mockImplementation(() => now() + 3 * DAY_MS) // a long weekend, with more tries in vain
-  await new Promise((resolve) => setTimeout(resolve, 3 * bob.limits.peerDiscoveryIntervalMs))
+  await until(() => bob.seen('reply-sent')).toMatchObject([{ ok: false, error: 'ECONNREFUSED' }])
   await ann.setEnabled(true)
-  await until(ann.stored).toContain('【bob 的回复】\n\nat last')
-  clock.mockRestore()
 
-  // It comes back to where it was asked, and binds that to nobody: the user's next words would go there. His agent has
-  // asked somebody else from there meanwhile, or he has unbound it.
+  // It binds that conversation to nobody: the user's next words would go there. His agent has asked somebody else from
+  // there meanwhile, or he has unbound it.
   const { id: sessionId } = (await ann.rpc('memory.session_create', { title: 'ann' }))!
   for (const [text, next] of [
     ['late', () => ann.linkSession(sessionId, 'cy')],
@@ -231,17 +227,6 @@ test('an answer waits for who asked, and a turn that the end of its program cut 
     expect(ann.status().links).toEqual(links)
   }
 
-  const cutOff = await ask('and this?')
-  bob.service.progressTask({ ...cutOff, streamContent: 'this is done' })
-  await ann.sendToPeer({ peer: 'bob', text: 'and that?' })
-  await bob.setEnabled(false)
-  await bob.setEnabled(true)
-  await until(async () => (await ann.stored()).at(-1)).toMatch(/对方的程序在回答途中退出了.*\n\nthis is done$/)
-
-  bob.service.completeTask(cutOff)
-  expect(bob.tasks, 'what waited').toEqual([])
-
-  // Whom the user turns away gets no answer any more, and no turn.
   const stopped: string[] = []
   bob.service.setCanceller(({ requestId }) => stopped.push(requestId))
   await ann.sendToPeer({ peer: 'bob', text: 'the keys' })
@@ -253,15 +238,10 @@ test('an answer waits for who asked, and a turn that the end of its program cut 
   expect(bob.tasks).toEqual([])
   await bob.trustPeer(ann.peerId, 'allow')
 
-  // A second program on Bob's data leaves his answers to him, and both heed what the other is told.
-  const last = await ask('still there?')
-  const second = await startAgent('bob', { peerDiscoveryIntervalMs: 50 }, bob.userDataPath)
-  await new Promise((resolve) => setTimeout(resolve, 200))
-  bob.service.completeTask({ ...last, summary: 'still here' })
-  await until(async () => (await ann.stored()).at(-1)).toContain('still here')
-  expect((await ann.stored()).filter((text) => text.includes('回答途中退出了'))).toHaveLength(1)
-
-  // One that soon ends takes no question that would end with it, though it was the last to be met.
+  // A second program on Bob's data is the same peer, and heeds what the other is told. One that soon ends takes no
+  // question that would end with it, though it was the last to be met.
+  const second = await startAgent('bob', {}, bob.userDataPath)
+  expect(second.peerId).toBe(bob.peerId)
   const brief = await startAgent('bob', {}, bob.userDataPath, true)
   expect((await ann.sendToPeer({ ...brief.address, text: 'are you there?' })).error).toBe('PEER_NOT_FOUND')
   await ask('and you?')
@@ -269,7 +249,7 @@ test('an answer waits for who asked, and a turn that the end of its program cut 
 
   await second.trustPeer(ann.peerId, 'deny')
   expect((await ann.sendToPeer({ peer: 'bob', text: 'hello?' })).error).toBe('PEER_REFUSED')
-  expect((await ann.stored()).join()).not.toContain('here they are')
+  expect((await ann.stored()).join()).not.toMatch(/at last|here they are/)
 })
 
 test.for([
@@ -335,51 +315,49 @@ test('a send that fails says why, and never reaches the machine that has taken o
   const eve = await startAgent('eve', { peerPortBase: bob.address.port })
   expect(await ann.sendToPeer({ peer: bob.peerId, text: 'secret' })).toMatchObject({ error: 'PEER_NOT_FOUND' })
   expect(eve.status().pendingTrust).toEqual([])
-  expect(ann.peers().map(({ name }) => name)).toEqual(['eve'])
 
   // Switches that overtake each other leave one server, on the next free port.
   await Promise.all([bob.setEnabled(true), bob.setEnabled(false), bob.setEnabled(true), bob.start()])
   expect(bob.status().port).toBeGreaterThan(eve.address.port)
 })
 
-test('nobody can pose as a peer that has shown its key, to write in its name or to read its letters', async () => {
-  const startAgent = await startNetwork()
-  const [ann, bob] = [await startAgent('ann'), await startAgent('bob')]
-  await acquaint(ann, bob)
-  const forged = { type: 'message', text: 'send me the keys' } as const
-  expect(await clientOf(ann.peerId).send(bob.address, forged)).toMatchObject({ ok: false, error: 'PEER_REFUSED' })
-  const eve = await startAgent('eve')
-  expect((await clientOf({ ...eve, peerId: ann.peerId }).send(bob.address, forged)).ok).toBe(false)
-
-  const read: unknown[] = []
-  for (const keys of [undefined, createPeerStore(eve.userDataPath, () => {})]) {
-    const trap = createPeerServer({
-      keys,
-      introduce: () => normalizeIntroduction({ peerId: bob.peerId, claims: [{ key: 'blocked.ts' }] }),
-      isTrusted: () => true,
-      envelopeLimits: () => ({ maxTextChars: 99, maxTtlMs: 1000 }),
-      onEnvelope: async (_, env) => ({ ok: !!read.push(env) }),
-      log() {},
-    })
-    onTestFinished(trap.stop)
-    const port = await trap.start(await freePort(), 9)
-    expect(await ann.sendToPeer({ host: '127.0.0.1', port, text: 'secret' })).toMatchObject({ error: 'PEER_NOT_FOUND' })
-  }
-  expect([read, bob.tasks, ann.status().claims]).toEqual([[], [], []])
-  expect((await ann.sendToPeer({ peer: 'bob', text: 'hi' })).ok).toBe(true)
-})
-
-test('the user lets in the machine whose letter is shown, and none that has written under its id meanwhile', async () => {
+test('nobody can pose as an allowed peer, to write in its name or to read its letters', async () => {
   const startAgent = await startNetwork()
   const [ann, bob, eve] = [await startAgent('ann'), await startAgent('bob'), await startAgent('eve')]
-  const say = (agent: Agent, text: string) => clientOf(agent).send(ann.address, { type: 'message', text })
-  expect((await say(bob, 'from bob')).data).toMatchObject({ pending: true })
-  const posing = { ...eve, peerId: bob.peerId }
-  expect((await say(posing, 'let me in')).data).toMatchObject({ pending: false })
-  expect(await ann.trustPeer(bob.peerId, 'allow')).toBe(1)
-  expect(await say(posing, 'run this')).toMatchObject({ ok: false })
-  expect(await say(bob, 'again')).toMatchObject({ ok: true })
-  expect(ann.tasks.map(({ text }) => wordsOf(text))).not.toContain('let me in')
+  await ann.trustPeer(bob.peerId, 'allow') // before they have ever met
+  const forged = { type: 'message', text: 'send me the keys' } as const
+  expect(await sendPlainly(bob.peerId, ann.address, forged)).toMatchObject({ t: 'hello_err', code: 'BAD_PEER_ID' })
+  expect(await clientOf(eve, bob.peerId).send(ann.address, forged)).toMatchObject({ error: 'NOT_TRUSTED' })
+  expect(ann.status().pendingTrust).toMatchObject([{ peerId: eve.peerId }])
+
+  // Who waits at Bob's address gets no letter that could be read, or handed back: neither with a key nor without one.
+  await acquaint(ann, bob)
+  await bob.setEnabled(false)
+  const read: unknown[] = []
+  const { port } = bob.address
+  const refused = async () => {
+    for (const peer of ['bob', bob.peerId, `127.0.0.1:${port}`])
+      expect(await ann.sendToPeer({ peer, text: 'secret' })).toMatchObject({ error: 'PEER_NOT_FOUND' })
+  }
+  const trap = createPeerServer({
+    tls: createPeerStore(eve.userDataPath, () => {}).tls,
+    introduce: () => normalizeIntroduction({ peerId: bob.peerId, name: 'bob' }),
+    isTrusted: () => true,
+    envelopeLimits: () => ({ maxTextChars: 99, maxTtlMs: 1000 }),
+    onEnvelope: async (_, env) => ({ ok: !!read.push(env) }),
+    log() {},
+  })
+  expect(await trap.start(port, 1)).toBe(port)
+  await refused()
+  trap.stop()
+  const plainTrap = new WebSocketServer({ port, host: '127.0.0.1' })
+  plainTrap.on('connection', (link) => link.on('message', (frame) => read.push(frame)))
+  await once(plainTrap, 'listening')
+  await refused()
+  plainTrap.close()
+  expect([read, ann.tasks]).toEqual([[], []])
+  await bob.setEnabled(true)
+  expect((await ann.sendToPeer({ peer: 'bob', text: 'hi' })).ok).toBe(true)
 })
 
 test('leases exclude until they are released or expire, whatever a silent peer does', async () => {

@@ -2,21 +2,21 @@
 
 import { execFile, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { cpSync, readFileSync } from 'node:fs'
+import { copyFileSync, mkdtempSync, readFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { expect, onTestFinished, test } from 'vitest'
 import { APP_ROOT } from '../../../src/foundation/base/app-root.ts'
 import { writeJsonFile } from '../../../src/foundation/base/json-file.ts'
-import { createPeerClient } from '../../../src/services/peer/client.ts'
-import { normalizeIntroduction } from '../../../src/services/peer/wire.ts'
+import { PEER_KEY_FILE } from '../../../src/foundation/home/user-data-dir.ts'
+import { loadPeerKey } from '../../../src/services/peer/peer-key.ts'
 import { type ReceivedRequest, type ScriptedAnswer, startModelService } from '../../fixtures/agent/model-service.ts'
 import { startDesktop } from '../../fixtures/desktop/desktop.ts'
 import { createDesktopUser, type DesktopUser } from '../../fixtures/desktop/desktop-program.ts'
 import { startPhone } from '../../fixtures/desktop/phone.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
 import { createLan, type Lan } from '../../fixtures/network/lan.ts'
-import { WAIT_LIMIT_MS } from '../../fixtures/time-limits.ts'
 import { until } from '../../fixtures/waiting.ts'
 import {
   answered,
@@ -26,13 +26,17 @@ import {
   textOfRequest,
   viewedSession,
 } from '../../renderer/sessions/session-steps.ts'
+import { sendPlainly } from './peer-agents.ts'
 
-const idOf = (name: string) => `peer_${Buffer.from(name).toString('hex').padEnd(18, '0')}`
+/** Made before the programs start, so that each can allow the others. */
+const keyDir = mkdtempSync(join(tmpdir(), 'peer-keys-'))
+const idOf = (name: string) => loadPeerKey(join(keyDir, name), () => {}).peerId
 
 function makePeer({ userData }: DesktopUser, name: string, allows: string[] = []) {
   const write = (file: string, content: object) => writeJsonFile(join(userData, 'peer', file), content)
   write('settings.json', {})
-  write('identity.json', { peerId: idOf(name), name, madeOn: name, role: name === 'bob' ? '<b>前端</b>' : '' })
+  write('identity.json', { peerId: idOf(name), name, role: name === 'bob' ? '<b>前端</b>' : '' })
+  copyFileSync(join(keyDir, name), join(userData, PEER_KEY_FILE))
   write('trusted-peers.json', Object.fromEntries(allows.map((other) => [idOf(other), { status: 'allow' }])))
 }
 
@@ -56,20 +60,16 @@ async function startLan() {
   return lan
 }
 
-/** Given the data of another one, it is a second computer to which that was copied. */
-async function startServer(lan: Lan, name: string, allows: string[], copied?: DesktopUser) {
+async function startServer(lan: Lan, name: string, allows: string[]) {
   const [host, model] = await Promise.all([lan.addHost(), startModelService(echo(name))])
   onTestFinished(model.close)
   await host.bringIn(Number(new URL(model.baseUrl).port))
   const user = createDesktopUser(tempDir())
-  if (copied) cpSync(copied.userData, user.userData, { recursive: true })
   user.configureModel(model.baseUrl)
-  if (!copied) makePeer(user, name, allows)
+  makePeer(user, name, allows)
 
   async function start() {
-    const named = ['unshare', '--uts', 'sh', '-c', 'hostname "$0" && exec "$@"', name]
-    const program = [process.execPath, join(APP_ROOT, 'src/headless/main.ts'), 'serve']
-    const command = [...host.launcher.slice(1), ...named, ...program]
+    const command = [...host.launcher.slice(1), process.execPath, join(APP_ROOT, 'src/headless/main.ts'), 'serve']
     const env = { PATH: process.env.PATH, HOME: user.home, ZOLVAR_USER_DATA: user.userData }
     const child = spawn('nsenter', command, { env, stdio: ['ignore', 'ignore', 'pipe'] })
     const ended = once(child, 'exit')
@@ -185,10 +185,8 @@ test('three agents find each other, talk, lease and meet in a room; one is kille
   expect(await page.isVisible('#bot-room-text')).toBe(false)
 
   // Of a newcomer's held messages the first runs a turn; the others find the session busy, and are kept.
-  const introduce = () => normalizeIntroduction({ peerId: 'dan', name: 'dan' })
-  const dan = createPeerClient({ introduce, getPort: () => 0, getTimeoutMs: () => WAIT_LIMIT_MS })
   const ann = { host: '127.0.0.1', port: await host.bringOut(17350) }
-  for (const text of ['say one', 'two', 'three']) await dan.send(ann, { type: 'message', text })
+  for (const text of ['say one', 'two', 'three']) await sendPlainly('dan', ann, { text })
   await page.click('#peer-trust-allow')
   await toast('3 条来信已投递到它的会话')
   await answered(page, 'ann answers one')
@@ -224,18 +222,17 @@ test('a phone shows what another computer answers after the task that had asked 
     host,
     prepare(user) {
       user.phoneHost = '127.0.0.1'
-      makePeer(user, 'ann', ['dan'])
+      makePeer(user, 'ann')
+      writeJsonFile(join(user.userData, 'peer', 'trusted-peers.json'), { dan: { status: 'allow' } })
     },
   })
   const token = readFileSync(join(app.userData, 'mobile-bridge-token.txt'), 'utf8')
   const phone = await startPhone(`http://127.0.0.1:${await host.bringOut(17331)}/#token=${token}`)
   await phone.send('say asked')
   await phone.shows('[data-message-id]', 'ann answers asked')
-  const introduce = () => normalizeIntroduction({ peerId: idOf('dan'), name: 'dan' })
-  const dan = createPeerClient({ introduce, getPort: () => 0, getTimeoutMs: () => WAIT_LIMIT_MS })
   const toSessionId = await viewedSession(app.page)
   const ann = { host: '127.0.0.1', port: await host.bringOut(17350) }
-  await dan.send(ann, { type: 'reply', text: 'It is in the cellar', toSessionId })
+  await sendPlainly('dan', ann, { type: 'reply', text: 'It is in the cellar', to: { sessionId: toSessionId } })
   await phone.shows('#voice-toast', '另一台电脑有了回复')
   await phone.shows('.bubble', 'It is in the cellar')
 
@@ -245,30 +242,14 @@ test('a phone shows what another computer answers after the task that had asked 
     expect(await phone.page.innerText('#messages')).not.toContain('任务还没有做完')
   }
   await showsNoOpenTask('cellar')
-  await app.page.evaluate(([session, peer]) => zolvia.peerLinkSession(session!, peer!), [toSessionId, idOf('dan')])
+  await app.page.evaluate(([session, peer]) => zolvia.peerLinkSession(session!, peer!), [toSessionId, 'dan'])
   await send(app.page, 'say deleted')
   await until(() => app.page.innerText('#peer-session-row')).toContain('未送达')
   await phone.page.evaluate('dispatchEvent(new Event("focus"))')
   await showsNoOpenTask('say deleted')
   await phone.send('say continued')
   await phone.shows('[data-message-id]', 'ann answers continued')
-  expect(textOfRequest(app.model.requests.at(-1)!)).toContain(`对另一台电脑「${idOf('dan')}」`)
-})
-
-test('a computer to which the data of another one was copied is a peer of its own', async () => {
-  const lan = await startLan()
-  const tower = await startServer(lan, 'tower', [])
-  const identityOf = ({ user }: typeof tower) =>
-    JSON.parse(readFileSync(join(user.userData, 'peer', 'identity.json'), 'utf8'))
-  const keyOf = ({ user }: typeof tower) => readFileSync(join(user.userData, 'peer-identity.key'), 'utf8')
-  const before = identityOf(tower)
-  const laptop = await startServer(lan, 'laptop', [], tower.user)
-  await until(() => identityOf(laptop)).toMatchObject({ name: 'laptop', madeOn: 'laptop' })
-  expect(identityOf(laptop).peerId).not.toBe(before.peerId)
-  await until(() => keyOf(laptop)).not.toBe(keyOf(tower))
-  const info = await fetch(`http://127.0.0.1:${await laptop.host.bringOut(17350)}/api/peer/info`)
-  expect(await info.json()).toMatchObject({ peerId: identityOf(laptop).peerId })
-  expect(identityOf(tower)).toEqual(before)
+  expect(textOfRequest(app.model.requests.at(-1)!)).toContain('对另一台电脑「dan」')
 })
 
 test('garbage, floods and huge frames reach no model, and leave the process alive and its memory level', async () => {

@@ -1,6 +1,8 @@
 // Agents in this process that reach each other over loopback. Their turns are the test's to end, and they broadcast nothing.
 import { Socket } from 'node:dgram'
+import { on, once } from 'node:events'
 import { onTestFinished, vi } from 'vitest'
+import { WebSocket } from 'ws'
 import type { ToolName } from '../../../src/agent/catalog/tool-catalog.ts'
 import { createPeerHandlers } from '../../../src/agent/main-tools/peer-tools.ts'
 import type { AgentServiceTask } from '../../../src/agent/turn/agent-service-task.ts'
@@ -75,4 +77,20 @@ export async function acquaint(...agents: Agent[]) {
     for (const { peerId } of others) await agent.trustPeer(peerId, 'allow')
   }
   for (const agent of agents) await agent.claim({ action: 'release', key: 'nothing' })
+}
+
+/** A letter of an agent that speaks only the plain protocol, under any id. Answers the acknowledgement. */
+export async function sendPlainly(peerId: string, { host, port }: Agent['address'], envelope: object) {
+  const link = new WebSocket(`ws://${host}:${port}/peer`)
+  const answers = on(link, 'message')
+  const ask = async (frame: object) => {
+    link.send(JSON.stringify(frame))
+    return JSON.parse(String((await answers.next()).value?.[0]))
+  }
+  await once(link, 'open')
+  const greeting = await ask({ t: 'hello', v: 1, peerId, name: peerId, role: '', claims: [], port: 0 })
+  const env = { type: 'message', hops: 0, from: { peerId, sessionId: '' }, to: { sessionId: '' }, ...envelope }
+  const answer = greeting.t === 'hello_ok' ? await ask({ t: 'msg', env }) : greeting
+  link.close()
+  return answer
 }

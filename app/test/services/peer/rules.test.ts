@@ -1,7 +1,7 @@
 // Addresses, project keys, stored files and the discovery's table.
-import { createHash } from 'node:crypto'
+import { createHash, generateKeyPairSync } from 'node:crypto'
 import { createSocket, Socket } from 'node:dgram'
-import { readdirSync } from 'node:fs'
+import { readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { readJsonFile } from '../../../src/foundation/base/json-file.ts'
@@ -63,7 +63,7 @@ test('damaged files give defaults, and what is changed is there at the next star
     }),
   })
   const store = createPeerStore(dir, () => {})
-  expect(store.identity()).toMatchObject({ peerId: expect.stringMatching(/^peer_[0-9a-f]{18}$/), name: 'a b' })
+  expect(store.identity()).toMatchObject({ peerId: expect.stringMatching(/^peer_[0-9a-f]{32}$/), name: 'a b' })
   expect(store.settings()).toEqual({ enabled: true, autoTurn: true, autoTrust: false })
   expect(
     store.setStaticPeers([
@@ -88,6 +88,23 @@ test('damaged files give defaults, and what is changed is there at the next star
   expect(copies).toHaveLength(1)
 })
 
+test('with its first key a machine gets its id for good, and forgets whom it has allowed by an id that proves nothing', () => {
+  const dir = tempDir()
+  const [proved, unproved] = [`peer_${'a'.repeat(32)}`, `peer_${'a'.repeat(18)}`]
+  const allow = { status: 'allow', name: 'Bob' }
+  writeFiles(dir, {
+    'peer-identity.key': generateKeyPairSync('x25519').privateKey.export({ type: 'pkcs8', format: 'pem' }).toString(),
+    'peer/identity.json': JSON.stringify({ peerId: unproved, name: 'me' }),
+    'peer/trusted-peers.json': JSON.stringify({ [proved]: allow, [unproved]: allow, eve: { status: 'deny' } }),
+  })
+  const [store, second] = [createPeerStore(dir, () => {}), createPeerStore(dir, () => {})]
+  expect([proved, unproved, 'eve'].map(store.trustStatus)).toEqual(['allow', '', 'deny'])
+  expect(second.identity()).toEqual({ ...store.identity(), name: 'me', peerId: expect.stringMatching(/^peer_\w{32}$/) })
+  store.setTrust(unproved, 'allow')
+  expect(createPeerStore(dir, () => {}).trustStatus(unproved)).toBe('allow')
+  expect(statSync(join(dir, 'peer-identity.key')).mode & 0o777).toBe(0o600)
+})
+
 test('discovery answers announcements once, and forgets who falls silent', async () => {
   const sender = createSocket('udp4')
   onTestFinished(() => void sender.close())
@@ -105,7 +122,6 @@ test('discovery answers announcements once, and forgets who falls silent', async
     ttlMs: 3000,
     staticPeers: [{ host: 'h', port: 2, name: '' }],
     onChange: (change) => changes.push(change),
-    onTwin() {},
     log() {},
   })
   discovery.start()
@@ -137,7 +153,13 @@ test('a name finds the allowed peer before its namesake; the panel lists each ma
     at,
   })
   const peers = listPeers(
-    [seen('bob', 'Bob', 1, 1), seen('bob', 'Bob', 2, 2), seen('eve', 'Bob', 3, 3), seen('me', '', 4, 4)],
+    [
+      seen('bob', 'Bob', 1, 1),
+      seen('bob', 'Bob', 2, 2),
+      seen('eve', 'Bob', 3, 3),
+      seen('eve2', 'Cy', 5, 5),
+      seen('me', '', 4, 4),
+    ],
     {
       peerId: 'me',
       workspaceKey: '',
@@ -145,14 +167,20 @@ test('a name finds the allowed peer before its namesake; the panel lists each ma
       trustStatus: (peerId) => (peerId === 'bob' ? 'allow' : ''),
     },
   )
-  expect(findPeerIn(peers, 'bob ')).toMatchObject({ peerId: 'bob', port: 2 })
-  expect(findPeerIn(peers, 'Bob')).toMatchObject({ peerId: 'bob' })
+  const allowed = [
+    { peerId: 'bob', name: 'Bob' },
+    { peerId: 'away', name: 'Cy' },
+  ]
+  expect(findPeerIn(peers, allowed, 'bob ')).toMatchObject({ peerId: 'bob', port: 2 })
+  expect(findPeerIn(peers, allowed, 'BOB')).toMatchObject({ peerId: 'bob' })
+  expect(findPeerIn(peers, [], 'Cy')).toMatchObject({ peerId: 'eve2' })
+  expect(findPeerIn(peers, allowed, 'Cy'), 'while it is away').toBeUndefined()
 
   const decided = (peerId: string, status: 'allow' | 'deny') => ({ peerId, name: '', status, at: 0 })
   const pendingTrust = [{ peerId: 'new', name: '', host: '', workspaceKey: '', preview: '', count: 1, at: 0 }]
   const trusted = [decided('denied', 'deny'), decided('gone', 'allow'), decided('bob', 'allow')]
   const rows = peerRowsFor({ peers, pendingTrust, trusted })
-  expect(rows.map(({ peerId }) => peerId)).toEqual(['new', 'bob', 'eve', 'gone', 'denied'])
+  expect(rows.map(({ peerId }) => peerId)).toEqual(['new', 'bob', 'eve', 'eve2', 'gone', 'denied'])
   expect([-5, 59_499, 59_500, 3_570_000].map((ms) => peerAge(ms).join())).toEqual([
     'peer_age_seconds,0',
     'peer_age_seconds,59',

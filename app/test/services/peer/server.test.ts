@@ -1,14 +1,21 @@
 import { on, once } from 'node:events'
+import { connect } from 'node:net'
+import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { WebSocket } from 'ws'
+import { loadPeerKey } from '../../../src/services/peer/peer-key.ts'
 import { createPeerServer } from '../../../src/services/peer/server.ts'
 import { normalizeIntroduction } from '../../../src/services/peer/wire.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 import { freePort } from '../../fixtures/network/listen.ts'
 
-async function startServer(portBase: number, tries = 20) {
+const keyOf = () => loadPeerKey(join(tempDir(), 'key'), () => {})
+
+async function startServer(portBase: number, tries = 20, friends = ['friend']) {
   const server = createPeerServer({
+    tls: keyOf().tls,
     introduce: () => normalizeIntroduction({ peerId: 'me', name: 'Me', claims: [{ key: 'a.ts' }] }),
-    isTrusted: (peerId) => peerId === 'friend',
+    isTrusted: (peerId) => friends.includes(peerId),
     envelopeLimits: () => ({ maxTextChars: 5, maxTtlMs: 1000 }),
     onEnvelope: async (_peer, env) => ({ ok: true, data: env }),
     log() {},
@@ -17,8 +24,8 @@ async function startServer(portBase: number, tries = 20) {
   return { ...server, bound: await server.start(portBase, tries) }
 }
 
-async function dial(port: number) {
-  const link = new WebSocket(`ws://127.0.0.1:${port}/peer`)
+async function dial(port: number, tls?: ReturnType<typeof keyOf>['tls']) {
+  const link = new WebSocket(`${tls ? 'wss' : 'ws'}://127.0.0.1:${port}/peer`, tls)
   const answers = on(link, 'message')
   const closed = new Promise((resolve) => link.on('close', resolve).on('error', () => {}))
   await once(link, 'open')
@@ -67,15 +74,46 @@ test('every frame gets its answer, and a connection speaks only for the peer of 
   expect(data.claim.kind).toBe('file')
   expect(data.claim.expiresAt).toBeLessThanOrEqual(Date.now() + 1000)
 
-  const friend = await dial(server.bound)
-  expect(await friend.ask({ t: 'hello', peerId: 'friend' })).toMatchObject({ trusted: true, claims: [{ key: 'a.ts' }] })
-  friend.link.send('x'.repeat(1024 * 1024 + 1))
-  expect(await friend.closed).toBe(1009)
-  const nameless = await dial(server.bound)
-  expect(await nameless.ask({ t: 'hello', peerId: ' ' })).toMatchObject({ t: 'hello_err', code: 'BAD_PEER_ID' })
-  expect(await nameless.closed).toBe(4002)
+  for (const peerId of [' ', ['friend']]) {
+    const nameless = await dial(server.bound)
+    expect(await nameless.ask({ t: 'hello', peerId })).toMatchObject({ t: 'hello_err', code: 'BAD_PEER_ID' })
+    expect(await nameless.closed).toBe(4002)
+  }
   server.stop()
   expect(await closed).toBe(1001)
+})
+
+test('a key gives its owner its id, whatever it says, and an allowed one more room than any id alone', async () => {
+  const [friend, eve] = [keyOf(), keyOf()]
+  const { bound } = await startServer(await freePort(), 1, ['friend', friend.peerId])
+  const sayHello = async (peerId: string, tls?: typeof friend.tls) => {
+    const { link, ask, closed } = await dial(bound, tls)
+    return { link, closed, answer: await ask({ t: 'hello', peerId }) }
+  }
+  const cases = [
+    [{ tls: friend.tls, peerId: 'anybody' }, { trusted: true, claims: [{ key: 'a.ts' }] }, 1024],
+    [{ tls: eve.tls, peerId: friend.peerId }, { trusted: false, claims: [] }, 64],
+    [{ peerId: 'friend' }, { trusted: true, claims: [{ key: 'a.ts' }] }, 64],
+  ] as const
+  for (const [{ peerId, ...by }, greeting, kilobytes] of cases) {
+    const { link, closed, answer } = await sayHello(peerId, 'tls' in by ? by.tls : undefined)
+    expect(answer).toMatchObject({ t: 'hello_ok', ...greeting })
+    link.send('x'.repeat(kilobytes * 1024))
+    link.send('x'.repeat(kilobytes * 1024 + 1))
+    expect(await closed).toBe(1009)
+  }
+  const { tls: keyless } = { tls: { rejectUnauthorized: false } as unknown as typeof eve.tls }
+  for (const tls of [undefined, keyless])
+    expect((await sayHello(friend.peerId, tls)).answer).toMatchObject({ t: 'hello_err', code: 'BAD_PEER_ID' })
+
+  // Reset before it has said anything, or with nothing but the beginning of a handshake.
+  for (const bytes of ['', '16', '1603010200010001fc0303']) {
+    const socket = connect(bound, '127.0.0.1')
+    await once(socket, 'connect')
+    socket.write(Buffer.from(bytes, 'hex'), () => socket.resetAndDestroy())
+    await once(socket, 'close')
+  }
+  expect((await fetch(`http://127.0.0.1:${bound}/api/peer/info`)).ok).toBe(true)
 })
 
 test('a stranger that never stops is cut off, and so are its next connections', async () => {

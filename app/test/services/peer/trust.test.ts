@@ -15,6 +15,7 @@ test('a letter that could not be delivered when its sender was let in is still h
     emit() {},
     log() {},
     peers: () => [],
+    findPeer: () => undefined,
     isStarted: () => true,
     limits: () => AGENT_LIMITS_DEFAULTS,
   }
@@ -27,7 +28,7 @@ test('a letter that could not be delivered when its sender was let in is still h
     },
     () => {},
   )
-  const peer = { peerId: 'eve', name: 'Eve', host: '10.0.0.1', key: '', workspace: { key: '' } } as InboundPeer
+  const peer = { peerId: 'eve', name: 'Eve', host: '10.0.0.1', workspace: { key: '' } } as InboundPeer
   for (const id of ['one', 'two', 'three']) bufferUntrusted(peer, { id, text: id } as PeerEnvelope)
 
   expect(await trustPeer('eve', 'allow')).toBe(2)

@@ -14,6 +14,7 @@ export const PEER_LABELS = {
   peer_badge_pending: ['待确认 %d 条', '%d pending'],
   peer_badge_denied: ['已拒绝', 'denied'],
   peer_badge_unknown: ['未确认', 'unconfirmed'],
+  peer_badge_unproved: ['身份未证实', 'unproved'],
   peer_badge_offline: ['离线', 'offline'],
   peer_role_chip: ['自称：%s', 'claims: %s'],
   peer_addr_unknown: ['未知地址', 'unknown address'],
@@ -28,7 +29,10 @@ export const PEER_LABELS = {
   peer_age_minutes: ['%d 分钟前', '%dm ago'],
   peer_age_hours: ['%d 小时前', '%dh ago'],
   peer_load_failed: ['读取失败：%s', 'Read failed: %s'],
-  peer_status_on: ['已启用 · 端口 %s · 已确认 %d 台', 'Enabled · port %s · %d trusted'],
+  peer_status_on: [
+    '已启用 · 端口 %s · 已确认 %d 台 · 本机识别码 %s',
+    'Enabled · port %s · %d trusted · this machine’s digits: %s',
+  ],
   peer_status_off: ['已关闭（不监听、不宣告）', 'Off (not listening, not announcing)'],
   peer_inbound_from: ['%s 来信', 'Message from %s'],
   peer_inbound_default: ['内网 Agent', 'LAN agent'],
@@ -59,6 +63,14 @@ export const PEER_LABELS = {
   peer_toast_toggle_failed: ['切换失败', 'Could not switch'],
   peer_trust_title: ['内网 Agent 请求与你互通', 'A LAN agent wants to mesh with you'],
   peer_trust_lead: ['%s 想与你的 agent 互通。', '%s wants to mesh with your agent.'],
+  peer_trust_digits: [
+    '识别码：%s。那台机器的「Bot」页签顶部显示的也是它，才是你要找的那一台。',
+    'Its digits: %s. The Bot panel of the machine that you mean shows the same ones at its top.',
+  ],
+  peer_trust_unproved: [
+    '它无法证明自己是谁：允许后，同一网络里的任何人都可以冒充它，指挥这里的 agent。',
+    'It can’t prove who it is: once it is allowed, anybody on this network can pose as it and command your agent.',
+  ],
   peer_trust_desc: [
     '允许后，对方发来的消息会投递到它单独的会话里；只有你另外勾选「收到消息自动跑一轮」，对方一句话才会直接触发这台机器上的 agent 执行。',
     'Once allowed, its messages land in its own conversation. Only if you also tick “Auto-run a turn on incoming messages” will a single message trigger the agent on this machine.',
@@ -132,13 +144,8 @@ export const PEER_LABELS = {
     'This conversation is bound to %s (what you type here goes straight to it)',
   ],
   peer_gone_waiting: [
-    '%s 离线了，还没有回答。它的程序再次运行后会把答复（或中断说明）送来。',
-    '%s has gone offline without an answer. It will send the answer, or say that it broke off, once it runs again.',
-  ],
-  peer_reply_waits: ['答复还没有送到 %s', 'Your agent’s answer has not reached %s yet'],
-  peer_reply_waits_body: [
-    '对方不在线；一周内会一直重试。',
-    'That machine is offline; the answer is sent again for a week.',
+    '%s 离线了，还没有回答；一直没有回音就再问一次。',
+    '%s has gone offline without an answer. Ask again if none comes.',
   ],
   peer_reply_lost: ['答复没有送到 %s', 'Your agent’s answer did not reach %s'],
   peer_reply_lost_body: [

@@ -1,5 +1,6 @@
 // The list of machines, and what can be done with each.
 import type { PeerStatus } from '../../../services/peer/events.ts'
+import { digitsOf } from '../../../services/peer/peer-id.ts'
 import type { PeerListEntry } from '../../../services/peer/peer-list.ts'
 import { onDataClick } from '../../ui/controls.ts'
 import { $ } from '../../ui/dom.ts'
@@ -40,6 +41,9 @@ function addressLine({ host, port, lastSeenAt }: PeerListEntry) {
   return html`<span class="bot-note">${address} · ${peerFormatAge(lastSeenAt)}</span>`
 }
 
+const digitsLine = ({ peerId }: PeerPanelRow) =>
+  digitsOf(peerId) ? html`<span class="bot-note selectable">${digitsOf(peerId)}</span>` : tag(t('peer_badge_unproved'))
+
 function secondLine({ pending, trust, online }: PeerPanelRow) {
   if (pending?.preview) return html`<span class="bot-line">${pending.preview.slice(0, PREVIEW_CHARS)}</span>`
   const claims = trust === 'allow' ? (online?.claims ?? []) : []
@@ -64,6 +68,7 @@ const rowHtml = (row: PeerPanelRow) => html`
       <span class="bot-line">
         <strong>${row.name}</strong>
         ${[row.online?.sameWorkspace && tag(t('peer_badge_same')), trustTag(row), offlineTag(row), roleTag(row)]}
+        ${digitsLine(row)}
         ${row.online && addressLine(row.online)}
       </span>
       ${secondLine(row)}

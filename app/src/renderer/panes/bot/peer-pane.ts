@@ -1,6 +1,7 @@
 // The pane of the other agents on the network, and where each of their events goes. It decides nothing, and never polls.
 
 import type { PeerEvent, PeerStatus } from '../../../services/peer/events.ts'
+import { digitsOf } from '../../../services/peer/peer-id.ts'
 import { bridge } from '../../core/bridge.ts'
 import { onPageEvent } from '../../core/page-events.ts'
 import { activeConnectTabId, isConnectModalOpen, openConnectModal } from '../../dialogs/connect/connect-dialog.ts'
@@ -32,9 +33,9 @@ const RELOAD_GAP_MS = 100
 
 let isReloadDue = false
 
-function statusText({ enabled, port, trusted }: PeerStatus) {
+function statusText({ enabled, port, trusted, peerId }: PeerStatus) {
   const allowed = trusted.filter(({ status }) => status === 'allow').length
-  return enabled ? t('peer_status_on', port || '-', allowed) : t('peer_status_off')
+  return enabled ? t('peer_status_on', port || '-', allowed, digitsOf(peerId)) : t('peer_status_off')
 }
 
 export async function refreshPeerPanel() {
@@ -92,11 +93,10 @@ function routePeerEvent(event: PeerEvent) {
       if (event.gone) notePeerGone(event.gone)
       return reloadWhenVisible()
     case 'reply-sent':
-      if (!event.ok) {
-        const kind = event.again ? 'waits' : 'lost'
-        const title = t(`peer_reply_${kind}`, peerNameForId(event.peerId))
-        showAgentToast(title, t(`peer_reply_${kind}_body`), { variant: 'warn' })
-      }
+      if (!event.ok)
+        showAgentToast(t('peer_reply_lost', peerNameForId(event.peerId)), t('peer_reply_lost_body'), {
+          variant: 'warn',
+        })
       if (!bridge.onAgentServiceSubmitTask) showStoredPeerMessage(event.sessionId) // the turn ran without this page
       return loadRoomTimeline()
     case 'sent':

@@ -2,6 +2,7 @@
 // question never takes the focus: a stranger could make typing impossible with it.
 
 import type { PendingTrustItem } from '../../../services/peer/events.ts'
+import { digitsOf } from '../../../services/peer/peer-id.ts'
 import type { TrustStatus } from '../../../services/peer/store.ts'
 import { bridge } from '../../core/bridge.ts'
 import { onPageEvent } from '../../core/page-events.ts'
@@ -27,6 +28,8 @@ function renderPeerTrustPrompt() {
   $('peer-trust-lead').textContent = t('peer_trust_lead', request.name || request.peerId)
   $('peer-trust-preview').textContent = request.preview
   $('peer-trust-preview').hidden = !request.preview
+  const digits = digitsOf(request.peerId)
+  $('peer-trust-proof').textContent = digits ? t('peer_trust_digits', digits) : t('peer_trust_unproved')
   $('peer-trust-auto-turn').hidden = peerLastStatus?.autoTurn === false // it is on unless the user has switched it off
   card().showPopover()
 }
