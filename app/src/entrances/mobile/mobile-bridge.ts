@@ -77,6 +77,8 @@ export class MobileBridge {
   desktopTurn?: DesktopTurn
   /** Told each time that a phone has paired or gone. */
   onPresence?: (anyPaired: boolean) => void
+  /** Whoever takes requests here calls it with a connection that has shown the token. */
+  admit: (connection: Duplex) => void = () => {}
 
   readonly #agentService: AgentService
   readonly #tokenPath: string
@@ -105,7 +107,7 @@ export class MobileBridge {
     const server = process
       .getBuiltinModule('node:http')
       .createServer({ keepAlive: true, keepAliveInitialDelay: KEEP_ALIVE_MS })
-    limitConnections(server)
+    this.admit = limitConnections(server)
     server.on('request', (request, response) => {
       if (!this.extraHttp?.(request, response)) void answerPhoneSite(request, response, this.port)
     })
@@ -180,7 +182,11 @@ export class MobileBridge {
   }
 
   #serve(connection: WebSocket, stream: Duplex) {
-    const loggedIn = awaitLogin(connection, stream)
+    const endWait = awaitLogin(connection, stream)
+    const loggedIn = () => {
+      endWait()
+      this.admit(stream)
+    }
     this.#connections.add(connection)
     keepBusy(connection)
     connection.on('error', (error) => this.#log(`mobile client ws error: ${error.message}`))

@@ -26,6 +26,8 @@ const HEAD_ELEMENTS = [
 export interface DesktopUiOptions {
   gateway: BridgedGateway
   token: string
+  /** Told of each connection that has shown the token. */
+  admit(connection: Duplex): void
   /** Read for each load of the page. */
   getShimInputs(): Omit<ShimInputs, 'token'>
   log(line: string): void
@@ -51,7 +53,7 @@ async function sendFavicon(response: ServerResponse) {
   else response.writeHead(204, headers).end()
 }
 
-export function createDesktopUi({ gateway, token, getShimInputs, log }: DesktopUiOptions) {
+export function createDesktopUi({ gateway, token, admit, getShimInputs, log }: DesktopUiOptions) {
   const upgrades = new WebSocketServer({ noServer: true })
   const admitted = { ...OWN_ORIGIN_ONLY, 'Set-Cookie': pageCookie(token) }
 
@@ -78,6 +80,7 @@ export function createDesktopUi({ gateway, token, getShimInputs, log }: DesktopU
     const isProxy = pathname === LLM_PATH
     if (!tokenAccepted(request, url, token)) return answerText(response, 401, isProxy ? '需要 token' : NEEDS_TOKEN)
     if (!isOwnOrigin(request)) return answerText(response, 403, 'forbidden')
+    admit(request.socket)
     if (isProxy) return handleLlmProxy(request, response, log)
     if (pathname === SHIM_PATH) return sendShim(response)
     // The page names its files from its own folder.
@@ -102,7 +105,10 @@ export function createDesktopUi({ gateway, token, getShimInputs, log }: DesktopU
     if (url?.pathname !== GATEWAY_SOCKET_PATH) return false
     if (!tokenAccepted(request, url, token)) refuseUpgrade(socket, '401 Unauthorized')
     else if (!isOwnOrigin(request)) refuseUpgrade(socket, '403 Forbidden')
-    else upgrades.handleUpgrade(request, socket, head, (client) => bridgeGatewaySocket(client, gateway, log))
+    else {
+      admit(socket)
+      upgrades.handleUpgrade(request, socket, head, (client) => bridgeGatewaySocket(client, gateway, log))
+    }
     return true
   }
 

@@ -39,7 +39,13 @@ export async function startWebUi(deps: WebUiDeps, wanted: { host?: string; port?
   mobileBridge.desktopTurn = createDesktopTurn({ ...deps, mobileBridge })
   const { host, port, token } = await listen(mobileBridge)
 
-  const pages = createDesktopUi({ gateway, token, getShimInputs: () => readShimInputs(deps), log: log.info })
+  const pages = createDesktopUi({
+    gateway,
+    token,
+    admit: (connection) => mobileBridge.admit(connection),
+    getShimInputs: () => readShimInputs(deps),
+    log: log.info,
+  })
   mobileBridge.extraHttp = pages.handleHttp
   mobileBridge.upgradeHook = pages.handleUpgrade
   deps.toolServices.getMobileBridge = () => mobileBridge

@@ -1,18 +1,24 @@
-// How many connections a door takes: each holds a file handle, and without one the program can neither read nor answer.
-import type { Server, Socket } from 'node:net'
+// How many connections a door takes from those who have not logged in: each holds a file handle, and without one the
+// program can neither read nor answer.
+import type { Server } from 'node:net'
+import type { Duplex } from 'node:stream'
 
-const MAX_CONNECTIONS = 256
-/** So that one machine can't shut the others out. */
-const MAX_CONNECTIONS_PER_HOST = 64
+const MAX_STRANGERS = 256
 
+/**
+ * Whoever comes to a full door is let in for the oldest connection of the address that has the most: no few machines can
+ * shut the others out. Call the answer with a connection that has logged in.
+ */
 export function limitConnections(server: Server) {
-  const hosts = new Map<Socket, string | undefined>()
-  server.maxConnections = MAX_CONNECTIONS
+  const strangers = new Map<Duplex, string | undefined>()
   server.on('connection', (socket) => {
-    const host = socket.remoteAddress
-    if ([...hosts.values()].filter((other) => other === host).length >= MAX_CONNECTIONS_PER_HOST)
-      return void socket.destroy()
-    hosts.set(socket, host)
-    socket.once('close', () => hosts.delete(socket))
+    strangers.set(socket, socket.remoteAddress)
+    socket.once('close', () => strangers.delete(socket))
+    if (strangers.size <= MAX_STRANGERS) return
+    const byHost = [...Map.groupBy(strangers.keys(), (each) => strangers.get(each)).values()]
+    const [oldest] = byHost.reduce((most, each) => (each.length > most.length ? each : most))
+    strangers.delete(oldest!)
+    oldest!.destroy()
   })
+  return (socket: Duplex) => void strangers.delete(socket)
 }

@@ -91,13 +91,18 @@ test('serves the page and nothing beside it', async () => {
   }
 })
 
-test('one machine can take only so many connections, each of which holds a file handle', async () => {
-  const { bridge, host } = createBridge()
+test('machines that only hold connections get so many, and shut no phone out', async () => {
+  const { bridge, host, pair } = createBridge()
   await bridge.start()
-  const sockets = Array.from({ length: 100 }, () => connect(bridge.port, host).on('error', () => {}))
+  const paired = await pair()
+  const sockets = Array.from({ length: 300 }, (_, at) =>
+    connect({ port: bridge.port, host, localAddress: `127.0.9.${1 + (at % 4)}` }).on('error', () => {}),
+  )
   onTestFinished(() => sockets.forEach((socket) => void socket.destroy()))
   const isEnded = (socket: Socket) => socket.closed || socket.readableEnded || socket.destroyed
-  await expect.poll(() => sockets.filter((socket) => !isEnded(socket.resume())).length).toBe(64)
+  await expect.poll(() => sockets.filter((socket) => !isEnded(socket.resume())).length).toBe(256)
+  for (const phone of [await pair(), paired])
+    expect(await phone.ask({ type: 'call', method: 'sessions.list' })).toMatchObject({ ok: true })
 })
 
 test('without the token nothing is read, heard or done', async () => {
