@@ -97,12 +97,6 @@ test('a remote server refuses, breaks off and overflows single calls, and the ot
   await expect(mcp.call('mcp_r__broken')).rejects.toThrow('terminated')
   waiting[0]!()
   expect(await slow).toEqual({ ok: true, content: '{"rows":[1,"two"]}' })
-
-  tools.push({ name: 'added' }) // without a word
-  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 61_000 })
-  onTestFinished(() => void vi.useRealTimers())
-  const listed = async () => (await mcp.runtime.listAgentTools({ catalogOnly: true })).tools.at(-1)?.toolName
-  await expect.poll(listed).toBe('added')
 })
 
 test('a token is sent under its header, and is in no message when the server throws it back', async () => {

@@ -13,7 +13,6 @@ import { createSecretMask, type SecretMask, secretsAmong } from './secret-mask.t
 
 const CONNECT_TIMEOUT_MS = 60_000
 const CALL_TIMEOUT_MS = 120_000
-const TOOLS_FRESH_MS = 60_000
 const STDERR_TAIL_LIMIT = 4000
 const LAST_WORDS_MAX = 400
 /** Far more than a model can choose from. Each costs time at every turn. */
@@ -76,7 +75,6 @@ export class McpSession {
   #connection: Connection | undefined
   #attempt: Attempt | undefined
   #hungLastTime = false
-  #listedAt = 0
   #isOver = false
   #stderrTail = ''
   #failure = ''
@@ -103,7 +101,7 @@ export class McpSession {
   /** Without `force`, a server that has just failed is left alone: MCP_BACKOFF. */
   async connect({ force = false } = {}): Promise<void> {
     if (this.#isOver) throw staleError()
-    if (this.#connection !== undefined) return this.#keepToolsFresh(this.#connection)
+    if (this.#connection !== undefined) return
     if (!this.#attempt) {
       if (!force) this.#failures.throwIfBackingOff()
       const stop = new AbortController()
@@ -194,22 +192,11 @@ export class McpSession {
   async #listAnew(connection: Connection) {
     const tools = await connection.listTools()
     if (connection !== this.#connection) return
-    const before = JSON.stringify(this.tools)
     this.#setTools(tools)
-    if (JSON.stringify(this.tools) !== before) this.#options.onToolsChanged()
-  }
-
-  /** Many a remote server never tells of a change. What it answers is there for a later turn: none waits for it. */
-  #keepToolsFresh(connection: Connection) {
-    if (!this.#isRemote || Date.now() - this.#listedAt < TOOLS_FRESH_MS) return
-    this.#listedAt = Date.now()
-    this.#listAnew(connection).catch((error) => {
-      if (connection.hasForgottenUs(error)) void connection.close()
-    })
+    this.#options.onToolsChanged()
   }
 
   #setTools(listed: ServerTool[]) {
-    this.#listedAt = Date.now()
     if (listed.length > TOOLS_MAX) this.#log(`列出了 ${listed.length} 个工具，只取前 ${TOOLS_MAX} 个`)
     const tools = listed.slice(0, TOOLS_MAX)
     this.tools = this.#mask.inJson(tools).map((tool, at) => ({ ...tool, name: tools[at]!.name }))
