@@ -1,6 +1,5 @@
 // What the knowledge model is shown of what is known already.
 
-import { HOUR_MS } from '../../../foundation/base/durations.ts'
 import { oneLine } from '../../../foundation/base/unknown-value.ts'
 import { isShareableKind } from '../../../foundation/messages/memory-kind.ts'
 import { unpackMessageMeta } from '../../../foundation/messages/message-meta.ts'
@@ -19,11 +18,6 @@ import type { KnowledgeSettings } from './settings.ts'
 
 const CHAT_MAX_CHARS = 8000
 const MESSAGE_MAX_CHARS = 320
-/**
- * What was said since may yet be taken back, and only what its own run has learned goes with it. Nor are the others shown
- * without it: it may have put them right.
- */
-const CHAT_REST_MS = HOUR_MS
 /** A session that was begun is shown a little further. */
 const CHAT_SPARE_LINES = 6
 const MEMORY_MAX_ROWS = 28
@@ -81,7 +75,6 @@ async function readRecentChat({ gateway, limits, workspacePath }: KnowledgeConte
   for (const { id } of sessions) {
     if (lines.length >= limits.knowledgeRecentChatItems) break
     const messages = usersOwnTurns(await gateway.invokeRpc('memory.messages_recent', { sessionId: id, limit }))
-    if (messages.some(({ createdAt }) => Date.now() - createdAt < CHAT_REST_MS)) return ''
     // By days: what was said of "Friday" means the one after it.
     for (const [day, some] of Map.groupBy(messages, ({ createdAt }) => new Date(createdAt).toLocaleDateString('zh-CN')))
       lines.push(
