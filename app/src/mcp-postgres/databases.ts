@@ -14,8 +14,9 @@ function checked(url: string, where: string): string {
     throw new Error(
       `${where} 不是有效的连接串。形如 postgresql://用户:口令@主机:5432/库名；口令里的特殊字符要写成 %XX（例如 @ 写成 %40）`,
     )
-  // As every other PostgreSQL client reads `sslmode`.
-  return `${url}${search ? '&' : '?'}uselibpqcompat=true`
+  // As every other PostgreSQL client reads `sslmode`: where nothing is said, encrypted if the server can.
+  const mode = /[?&]ssl/.test(search) ? '' : '&sslmode=prefer'
+  return `${url}${search ? '&' : '?'}uselibpqcompat=true${mode}`
 }
 
 export function databasesIn(env: NodeJS.ProcessEnv): Databases {

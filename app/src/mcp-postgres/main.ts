@@ -55,10 +55,7 @@ function serve(databases: Databases) {
 function describeFailure(failure: unknown): string {
   const error = failure instanceof AggregateError ? failure.errors[0] : failure
   const { detail, hint } = fieldsOf(error)
-  const advice = /no encryption/.test(messageOf(error))
-    ? '这个库只接受加密连接：请在连接串末尾加上 ?sslmode=require'
-    : hint
-  return [messageOf(error), detail, advice].filter(Boolean).join('\n')
+  return [messageOf(error), detail, hint].filter(Boolean).join('\n')
 }
 
 try {

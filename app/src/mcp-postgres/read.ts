@@ -1,5 +1,6 @@
 // Reads from a database with a connection that lasts for one call: in a transaction that can't write, within limits.
 import pg from 'pg'
+import { messageOf } from '../foundation/base/unknown-value.ts'
 import type { ReadingStatement } from './reading-statement.ts'
 
 export const ROWS_MAX = 500
@@ -28,7 +29,7 @@ const FUNCTIONS_WITH_EFFECTS = `
     ON f.proname = called.name AND (n.nspname = called.schema OR called.schema = '' AND pg_catalog.pg_function_is_visible(f.oid))
   LEFT JOIN pg_catalog.pg_type t ON t.oid = f.proargtypes[0]
   WHERE (called.name IS NOT NULL
-      OR f.proname = ANY ($3::text[]) AND f.pronargs = 1 AND t.typtype IN ('c', 'p') AND pg_catalog.pg_function_is_visible(f.oid))
+      OR f.proname = ANY ($3::text[]) AND f.pronargs = 1 AND t.typtype IN ('c', 'p') AND t.typname <> 'internal' AND pg_catalog.pg_function_is_visible(f.oid))
     AND (f.provolatile = 'v' OR f.proname ~ '^(crosstab|connectby|xpath_table)')
     AND NOT (n.nspname = 'pg_catalog' AND f.proname ~ '^(${[
       'random(_normal)?|setseed|clock_timestamp|timeofday|gen_random_uuid|uuidv[47]|current_query|currval|lastval',
@@ -92,12 +93,23 @@ async function refuseEffects(client: pg.Client, { functions, attributes }: Readi
     )
 }
 
-/** `statement` is what the model wrote, where it wrote one; `text` is what runs. */
-export async function readTable(url: string, text: string, { statement, values }: ReadOptions = {}): Promise<Table> {
+async function connect(url: string): Promise<pg.Client> {
   const client = new pg.Client({ connectionString: url, connectionTimeoutMillis: CONNECT_TIMEOUT_MS })
   client.on('error', () => {}) // the query under way fails with it
   try {
     await client.connect()
+    return client
+  } catch (error) {
+    const plain = url.replace('sslmode=prefer', 'sslmode=disable')
+    if (plain === url || !/does not support SSL/.test(messageOf(error))) throw error
+    return connect(plain)
+  }
+}
+
+/** `statement` is what the model wrote, where it wrote one; `text` is what runs. */
+export async function readTable(url: string, text: string, { statement, values }: ReadOptions = {}): Promise<Table> {
+  const client = await connect(url)
+  try {
     await client.query(BEGIN)
     if (statement) await refuseEffects(client, statement)
     return await fetchTable(client, text, values)

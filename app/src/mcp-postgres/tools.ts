@@ -23,7 +23,8 @@ const SQL = {
 
 /** The relations that the arguments name. `$1` and `$2` are texts, empty where an argument is left out. */
 const WANTED = `
-  ($1 = '' AND n.nspname !~ '^(pg_|information_schema$)' OR n.nspname = $1) AND ($2 = '' OR c.relname = $2)`
+  ($1 = '' AND n.nspname !~ '^(pg_|information_schema$)' OR n.nspname = $1)
+  AND $2 IN ('', c.relname::text, n.nspname || '.' || c.relname)`
 
 const RELATIONS = 'pg_catalog.pg_class c JOIN pg_catalog.pg_namespace n ON n.oid = c.relnamespace'
 

@@ -75,18 +75,21 @@ test.runIf(postgresAvailable)('a database is read, and nothing in it or around i
 
   expect(await call('list_schemas')).toEqual(rows('["public",2,1,"standard public schema"]'))
   expect(await call('list_tables')).toEqual(rows('["public","child","table",'))
-  expect(await call('describe_table', { table: 'victim' })).toEqual(
-    rows(
-      '["public","column","id","integer NOT NULL",null,1]',
-      '["public","column","v","jsonb",null,2]',
-      '["public","constraint","victim_pkey","PRIMARY KEY (id)",null,null]',
-      '["public","referenced by","child","FOREIGN KEY (victim) REFERENCES victim(id)",null,null]',
-    ),
-  )
+  for (const table of ['victim', 'public.victim'])
+    expect(await call('describe_table', { table })).toEqual(
+      rows(
+        '["public","column","id","integer NOT NULL",null,1]',
+        '["public","column","v","jsonb",null,2]',
+        '["public","constraint","victim_pkey","PRIMARY KEY (id)",null,null]',
+        '["public","referenced by","child","FOREIGN KEY (victim) REFERENCES victim(id)",null,null]',
+      ),
+    )
   expect(await call('list_indexes', { table: 'child' })).toEqual(rows('["public","child","child_victim_key",'))
   expect(await call('explain_query', { sql: 'SELECT 1', analyze: true })).toEqual(rows('["Result  (cost='))
   const exact = `SELECT v, 12345678901234567890 AS n, 1.50 AS n, 't'::bool, null, 'a;b' FROM victim; -- the end`
   expect(await call('query', { sql: exact })).toEqual(rows('[{"a": 1},12345678901234567890,1.50,true,null,"a;b"]'))
+  const columnNamedAsFunction = 'SELECT r.system FROM (SELECT 2 AS system) r'
+  expect(await call('query', { sql: columnNamedAsFunction })).toEqual(rows('[2]'))
   expect(await call('query', { sql: "SELECT 'it''s s3cret'" }), 'data like the password').toEqual(
     rows(`["it's s3cret"]`),
   )
