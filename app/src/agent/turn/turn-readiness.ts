@@ -180,10 +180,9 @@ async function collectDiagnostics(
   }
 }
 
-/** A refused request (4xx) is mostly a favicon or a tracker. */
-function isHardFailure({ failed, status }: Fields): boolean {
-  return failed === true || typeof status !== 'number' || !Number.isFinite(status) || status === 0 || status >= 500
-}
+/** A refused request (4xx) is mostly a favicon or a tracker. The console has a line about it too. */
+const isRefusal = ({ status }: Fields) => typeof status === 'number' && status > 0 && status < 500
+const REFUSAL_LINE = /^Failed to load resource: .* status of 4\d\d/
 
 async function collectBrowser(
   { browserToolUsed, expectation }: ReadinessEvidence,
@@ -208,8 +207,8 @@ async function collectBrowser(
       return [] // the other journal still counts
     }
   }
-  const consoleErrors = await readJournal('browser.console')
-  const networkErrors = (await readJournal('browser.network')).filter(isHardFailure)
+  const consoleErrors = (await readJournal('browser.console')).filter(({ text }) => !REFUSAL_LINE.test(String(text)))
+  const networkErrors = (await readJournal('browser.network')).filter((entry) => !isRefusal(entry))
   return {
     used: true,
     sinceMs,

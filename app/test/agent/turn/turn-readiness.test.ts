@@ -73,8 +73,13 @@ test('page errors come before diagnostics, diagnostics before commands, and only
         { file: 'a.ts', diagnostics: [{ severity: 'error', line: 3, message: 'no\n such' }, { severity: 'hint' }] },
       ],
     },
-    'browser.console': { entries: [{ source: 'exception', text: 'boom' }] },
-    'browser.network': { entries: [{ status: 404, url: '/favicon.ico' }] },
+    'browser.console': {
+      entries: [
+        { source: 'exception', text: 'boom' },
+        { source: 'console', text: 'Failed to load resource: the server responded with a status of 404 (Not Found)' },
+      ],
+    },
+    'browser.network': { entries: [{ status: 404, failed: true, url: '/favicon.ico' }] },
   }
   const options: TurnReadinessOptions = {
     gateway: fakeGateway(async (method, params) => {
