@@ -23,11 +23,15 @@ interface TraceEvent {
   tdur?: number
 }
 
-export async function inRealWindow<T>(script: ModelScript, measure: (page: Page, user: DesktopUser) => Promise<T>) {
+export async function inRealWindow<T>(
+  script: ModelScript,
+  measure: (page: Page, user: DesktopUser) => Promise<T>,
+  env?: NodeJS.ProcessEnv,
+) {
   const user = createDesktopUser(mkdtempSync(join(tmpdir(), 'zolvar-bench-')))
   await using model = await startModelService(script, { aside: ({ stream }) => (stream ? null : { text: '标题' }) })
   user.configureModel(model.baseUrl)
-  const program = spawnDesktop(user)
+  const program = spawnDesktop(user, { env })
   try {
     const page = await program.connect()
     await pageReady(page)

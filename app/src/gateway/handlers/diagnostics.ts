@@ -41,7 +41,7 @@ export interface ReportParams extends WorkspaceParam {
 export interface StoreParams extends WorkspaceParam {
   minSeverity?: string
   maxProblems?: number
-  /** Of which `canCheck` is to tell. */
+  /** Only what is known of this one. */
   file?: string
 }
 
@@ -141,7 +141,7 @@ export function createDiagnosticsHandlers(deps: RpcHandlerDeps) {
       if (!service) return { ...NO_SERVICE, items: [] }
       const root = rootOf(params)
       if (!root) return { ...NO_WORKSPACE, items: [] }
-      const items = service.getWorkspaceStoreSnapshot(root)
+      const items = service.getWorkspaceStoreSnapshot(root, file)
       const rows = items.flatMap(({ file, source, diagnostics }) =>
         diagnostics.map((found): ProblemRow => ({ file, ...found, source: found.source || source })),
       )

@@ -4,15 +4,22 @@
 import { dirname, isAbsolute, posix, relative, resolve, sep } from 'node:path'
 import { withSlashes } from '../../foundation/base/slashes.ts'
 
+/** Few paths hold anything to resolve, and a project has thousands that are looked at again and again. */
+const NOT_NORMALISED = /\/(?:[./]|$)/
+
+const isPosix = (path: string) => path.startsWith('/') && !path.startsWith('//')
+
 /** Absolute and normalised, without a closing separator. */
 export function absolutePath(path: string, root = ''): string {
   const [file, base] = [withSlashes(path.trim()), withSlashes(root.trim())]
-  if (file.startsWith('/') && !file.startsWith('//')) return posix.resolve(file)
-  return base.startsWith('/') && !base.startsWith('//') ? posix.resolve(base, file) : resolve(base, file)
+  if (!isPosix(file) && !isPosix(base)) return resolve(base, file)
+  const whole = isPosix(file) ? file : `${base}/${file}`
+  return NOT_NORMALISED.test(whole) ? posix.resolve(whole) : whole
 }
 
 /** With "/" between the names; '' for the root itself, null for a path outside it. */
 export function relativeTo(root: string, path: string): string | null {
+  if (path.startsWith(`${root}/`) && !NOT_NORMALISED.test(path)) return path.slice(root.length + 1)
   const rules = root.startsWith('/') ? posix : { relative, isAbsolute, sep }
   const rest = rules.relative(root, path)
   return rest.split(rules.sep)[0] === '..' || rules.isAbsolute(rest) ? null : withSlashes(rest)

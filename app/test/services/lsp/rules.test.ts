@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { buildCmdLine } from '../../../src/services/commands/windows-command.ts'
-import { pathsMatch } from '../../../src/services/lsp/checkers/findings.ts'
+import { createNameLookup } from '../../../src/services/lsp/checkers/findings.ts'
 import * as formats from '../../../src/services/lsp/checkers/output-formats.ts'
 import { createRefreshQueue } from '../../../src/services/lsp/diagnostics/refresh-queue.ts'
 import { getServerSpec } from '../../../src/services/lsp/language-registry.ts'
@@ -99,7 +99,9 @@ test.for([
   ['/w/pkg/lib/src/index.ts', false],
   ['../other/src/index.ts', false],
 ] as const)('a finding in %s belongs to /w/pkg/src/index.ts: %s', ([reported, belongs]) => {
-  expect(pathsMatch(reported, '/w/pkg/src/index.ts', '/w/pkg')).toBe(belongs)
+  expect(createNameLookup([reported], { projectRoot: '/w/pkg' })('/w/pkg/src/index.ts')).toEqual(
+    belongs ? [reported] : [],
+  )
 })
 
 test.for([

@@ -1,7 +1,6 @@
 // What a run of a command-line checker yields, and how its findings are shared out among files.
-import { withSlashes } from '../../../foundation/base/slashes.ts'
 import { type DiagnosticLimits, firstOf, isError, type LspDiagnostic, limitDiags } from '../diagnostic.ts'
-import { absolutePath, fileKey, foldersUpFrom, isUnderRoot, relativeTo } from '../paths.ts'
+import { absolutePath, foldersUpFrom, relativeTo } from '../paths.ts'
 
 export type Linter = 'eslint' | 'ruff' | 'prettier'
 export type RemoteEngine = 'tsc' | Linter
@@ -29,18 +28,16 @@ export interface CheckerFailure {
 }
 
 export interface CheckerFindings {
-  ok: true
-  /** Where it ran. */
-  projectRoot: string
   records: ReportedDiagnostic[]
   /** The files of which it can tell, where it does not look at all that it is asked about. */
   judged?: string[]
   /** An error kept it from looking at the other files. */
   isCutShort?: boolean
 }
+export type CheckerReport = ReturnType<typeof checkerReport>
 
 /** A checker that did not run has found nothing, which is not the same as a clean file. */
-export type CheckerRun = CheckerFindings | CheckerFailure
+export type CheckerRun = CheckerReport | CheckerFailure
 
 /** The files that each checker is asked about one by one. */
 export const CHECKED_FILES: Record<RemoteEngine, RegExp> = {
@@ -66,50 +63,89 @@ export function targetArgument(target: string, projectRoot: string): string {
   return /^[-@!]/.test(path) ? `./${path}` : path
 }
 
-/** The same file name is not enough: a project has many an `index.ts`. */
-export function pathsMatch(reported: string, target: string, projectRoot: string): boolean {
-  const wanted = fileKey(target)
-  // Where the root is reached through a link, checkers name the real place.
-  if (reported.startsWith('/') && !isUnderRoot(reported, projectRoot))
-    return fileKey(reported).endsWith(`/${relativeTo(projectRoot, target)?.toLowerCase()}`)
+interface CheckedProject {
+  /** Where the checker ran. */
+  projectRoot: string
+  /** Checkers name files by their real place, which may lie behind a link. */
+  realRoot?: string
+}
+
+/** What follows the root, if the file is in the project. */
+function placeOf(name: string, { projectRoot, realRoot = projectRoot }: CheckedProject): string | null {
+  const path = absolutePath(name, realRoot)
+  return relativeTo(realRoot, path) ?? relativeTo(projectRoot, path)
+}
+
+/** All that a name may mean, in small letters. The same file name is not enough: a project has many an `index.ts`. */
+function placesOf(name: string, project: CheckedProject, foldersAbove: string[]): string[] {
+  const place = placeOf(name, project)?.toLowerCase()
+  const isAbsolute = name.startsWith('/')
+  if (place === undefined) {
+    // Of a host's root it is not known what links lead to it.
+    const parts = isAbsolute ? name.toLowerCase().split('/') : []
+    return parts.map((_, at) => parts.slice(at).join('/'))
+  }
   // cargo counts from the top of its own workspace, which may lie above the crate.
-  return foldersUpFrom(projectRoot).some((folder) => fileKey(absolutePath(reported, folder)) === wanted)
+  const above = isAbsolute ? [] : foldersAbove.filter((folder) => place.startsWith(folder))
+  return [place, ...above.map((folder) => place.slice(folder.length))]
+}
+
+/**
+ * Answers the names that mean a file. Each is resolved once, not for each file that is looked up: a project may have
+ * thousands of both.
+ */
+export function createNameLookup(names: Iterable<string>, project: CheckedProject): (file: string) => string[] {
+  const { projectRoot } = project
+  let known: Map<string, string[]> | undefined
+  function readNames() {
+    const foldersAbove = foldersUpFrom(projectRoot).map((folder) => `${relativeTo(folder, projectRoot)}/`.toLowerCase())
+    const byPlace = new Map<string, string[]>()
+    for (const name of new Set(names))
+      for (const place of placesOf(name, project, foldersAbove)) byPlace.getOrInsertComputed(place, () => []).push(name)
+    return byPlace
+  }
+  return (file) => (known ??= readNames()).get(relativeTo(projectRoot, file)?.toLowerCase() ?? '') ?? []
 }
 
 export const NOT_JUDGED = 'tsc 没有检查这个文件的类型：它不在 tsconfig 的范围内，或别处的语法错误中断了检查'
 
-/** Without findings, only a file that was looked at is clean. A plain script may well be none of tsc's business. */
-export const isJudged = ({ judged, projectRoot }: CheckerFindings, target: string) =>
-  !judged || !/\.[cm]?tsx?$/i.test(target) || judged.some((file) => pathsMatch(file, target, projectRoot))
-
 const withoutFile = ({ file: _, ...diagnostic }: ReportedDiagnostic): LspDiagnostic => diagnostic
-
-export function findingsOfFile({ projectRoot, records }: CheckerFindings, target: string, limits: DiagnosticLimits) {
-  const byFile = Map.groupBy(records, ({ file }) => file)
-  const own = [...byFile].flatMap(([file, found]) => (pathsMatch(file, target, projectRoot) ? found : []))
-  return limitDiags(own.map(withoutFile), limits)
-}
 
 export interface ProjectScanItem {
   file: string
   diagnostics: LspDiagnostic[]
 }
 
-/** The files of the project that have findings, those with errors first. */
-export function groupByFile(
-  { projectRoot, records }: CheckerFindings,
-  limits: DiagnosticLimits & { maxFiles?: number },
-): ProjectScanItem[] {
-  const placed = records
-    .map((record) => ({ ...record, file: absolutePath(record.file, projectRoot) }))
-    .filter(({ file }) => relativeTo(projectRoot, file))
-  const items = [...Map.groupBy(placed, ({ file }) => withSlashes(file).toLowerCase()).values()]
-    .map((found) => ({ file: found[0]!.file, diagnostics: limitDiags(found.map(withoutFile), limits) }))
-    .filter(({ diagnostics }) => diagnostics.length)
-  return firstOf(
-    items.sort((a, b) => compareByErrors(a, b) || a.file.localeCompare(b.file)),
-    limits.maxFiles,
-  )
+export function checkerReport({ records, judged, isCutShort = false }: CheckerFindings, project: CheckedProject) {
+  const { projectRoot } = project
+  const byName = Map.groupBy(records, ({ file }) => file)
+  const findingsOf = (names: string[]) => names.flatMap((name) => byName.get(name)!.map(withoutFile))
+  const namesOf = createNameLookup(byName.keys(), project)
+  const judgedNamesOf = createNameLookup(judged ?? [], project)
+
+  /** The files of the project that have findings, those with errors first. */
+  function listFiles(limits: DiagnosticLimits & { maxFiles?: number }): ProjectScanItem[] {
+    const byPlace = Map.groupBy(byName.keys(), (name) => placeOf(name, project)?.toLowerCase())
+    const items = [...byPlace].flatMap(([place, names]) => {
+      const diagnostics = place ? limitDiags(findingsOf(names), limits) : []
+      return diagnostics.length ? { file: absolutePath(placeOf(names[0]!, project)!, projectRoot), diagnostics } : []
+    })
+    return firstOf(
+      items.sort((a, b) => compareByErrors(a, b) || a.file.localeCompare(b.file)),
+      limits.maxFiles,
+    )
+  }
+
+  return {
+    ok: true as const,
+    projectRoot,
+    rawCount: records.length,
+    isCutShort,
+    listFiles,
+    findingsOf: (file: string) => findingsOf(namesOf(file)),
+    /** Without findings, only a file that was looked at is clean. A plain script may well be none of tsc's business. */
+    hasJudged: (file: string) => !judged || !/\.[cm]?tsx?$/i.test(file) || judgedNamesOf(file).length > 0,
+  }
 }
 
 export const compareByErrors = (a: ProjectScanItem, b: ProjectScanItem) =>

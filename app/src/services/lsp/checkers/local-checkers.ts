@@ -6,12 +6,19 @@ import { isFile } from '../../../foundation/base/is-file.ts'
 import { writeJsonFile } from '../../../foundation/base/json-file.ts'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { findPythonTool, pythonAnalysisSettings, type ServerKey } from '../language-registry.ts'
-import { absolutePath, foldersUpFrom, relativeTo } from '../paths.ts'
+import { foldersUpFrom } from '../paths.ts'
 import { isSetUpFor } from '../project-roots.ts'
 import type { ToolCommand } from '../tool-process.ts'
 import { type CheckerCall, callChecker, checkerCall } from './checker-calls.ts'
 import { type ProcessOptions, resolveCheckerCommand, runProcess } from './checker-process.ts'
-import { type CheckerRun, checkerFailure, type Linter, type ScanEngine, targetArgument } from './findings.ts'
+import {
+  type CheckerRun,
+  checkerFailure,
+  checkerReport,
+  type Linter,
+  type ScanEngine,
+  targetArgument,
+} from './findings.ts'
 import {
   parseCargoJsonMessages,
   parseGoVetOutput,
@@ -49,17 +56,7 @@ const failureOf = (error: unknown) => checkerFailure(messageOf(error))
 async function run(name: string, tool: ToolCommand, call: CheckerCall, options: ProcessOptions): Promise<CheckerRun> {
   const found = await callChecker(call, (args) => runProcess({ ...tool, args: [...tool.args, ...args] }, options))
   if ('failed' in found) return checkerFailure(`${name} 执行失败（退出码 ${found.failed.code}）`, found.failed)
-  // A checker names files by their real place, which may lie behind a link.
-  const { cwd } = options
-  const realRoot = await realpath(cwd)
-  const seenFromRoot = (file: string) => relativeTo(realRoot, absolutePath(file, realRoot)) || file
-  return {
-    ...found,
-    ok: true,
-    projectRoot: cwd,
-    records: found.records.map((record) => ({ ...record, file: seenFromRoot(record.file) })),
-    judged: found.judged?.map(seenFromRoot),
-  }
+  return checkerReport(found, { projectRoot: options.cwd, realRoot: await realpath(options.cwd) })
 }
 
 const runEngine = (engine: ScanEngine, call: CheckerCall, options: ProcessOptions) =>

@@ -8,6 +8,7 @@ import {
   type CheckerOutput,
   type CheckerRun,
   checkerFailure,
+  checkerReport,
   type RemoteEngine,
   targetArgument,
 } from './findings.ts'
@@ -89,7 +90,7 @@ export async function runRemoteChecker(
   try {
     const found = await callChecker(call, run)
     if ('failed' in found) return checkerFailure(DID_NOT_RUN[engine](found.failed.code), found.failed)
-    return { ...found, ok: true, projectRoot: root }
+    return checkerReport(found, { projectRoot: root })
   } catch (error) {
     return { ...checkerFailure(messageOf(error)), ...(codeOf(error) === 'SSH_EXEC_TIMEOUT' && { timedOut: true }) }
   }

@@ -182,24 +182,25 @@ export function createDiagnosticsRequests(deps: DiagnosticsRequestsDeps) {
     void scans.scheduleWorkspaceProjectScan(root, { sshExec })
 
     const stored = store.snapshot(root)
-    const items = stored
-      .filter(({ file }) => !listedOnly || (focus.has(fileKey(file)) && !unfinished.has(fileKey(file))))
-      .map(({ file, language, server, source, sources, ts, diagnostics }) => ({
-        ...{ file, language, server, source, sources },
-        diagnostics: limitDiags(diagnostics, limits),
-        cached: Date.now() - ts <= storeStaleMs,
-      }))
-      .filter(({ diagnostics }) => diagnostics.length)
-    const weight = ({ file, source }: (typeof items)[number]) =>
-      (source === 'project_scan' || source === 'watch' ? 2 : 0) + (focus.has(fileKey(file)) ? 1 : 0)
-    items.sort((a, b) => compareByErrors(a, b) || weight(b) - weight(a) || a.file.localeCompare(b.file))
+    const found = stored
+      .filter(({ diagnostics }) => filterByMinSeverity(diagnostics, limits.minSeverity).length)
+      .map(({ ts, ...item }) => ({ ...item, key: fileKey(item.file), cached: Date.now() - ts <= storeStaleMs }))
+      .filter(({ key }) => !listedOnly || (focus.has(key) && !unfinished.has(key)))
+    const weight = ({ key, source }: (typeof found)[number]) =>
+      (source === 'project_scan' || source === 'watch' ? 2 : 0) + (focus.has(key) ? 1 : 0)
+    found.sort((a, b) => compareByErrors(a, b) || weight(b) - weight(a) || a.file.localeCompare(b.file))
     return {
       ok: true,
       enabled: true,
       mode: 'diagnostic_store',
-      cached: items.every(({ cached }) => cached),
+      cached: found.every(({ cached }) => cached),
       workspaceRoot: root,
-      items: firstOf(items, limits.maxFiles),
+      items: firstOf(found, limits.maxFiles).map(
+        ({ file, language, server, source, sources, diagnostics, cached }): DiagnosticsItem => ({
+          ...{ file, language, server, source, sources, cached },
+          diagnostics: limitDiags(diagnostics, limits),
+        }),
+      ),
       skipped,
       ...(skippedEngines.length > 0 && { skippedEngines }),
       storeSize: stored.length,

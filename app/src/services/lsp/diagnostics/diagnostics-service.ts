@@ -95,7 +95,9 @@ export function createLspDiagnosticsService(deps: LspDiagnosticsDeps) {
     ...createDiagnosticsRequests({ ...shared, local, remote, live, refresher, watch, scans }),
     syncLiveDocument: live.syncLiveDocument,
     getLiveDiagnosticsSnapshot: live.getLiveDiagnosticsSnapshot,
-    getWorkspaceStoreSnapshot: store.snapshot,
+    /** Of one file, or of all. */
+    getWorkspaceStoreSnapshot: (root: string, file = '') =>
+      file ? [store.itemOf(root, file) ?? []].flat() : store.snapshot(root),
     getUncheckedFiles: store.uncheckedFiles,
     reportDiagnostics: (root: string, report: StoreWrite) => store.upsertEngineLayer(root, 'report', report),
     runWorkspaceProjectScan: scans.runWorkspaceProjectScan,

@@ -48,16 +48,20 @@ type StoreItem = ReturnType<typeof buildItemView>
 export type DiagnosticsStore = ReturnType<typeof createDiagnosticsStore>
 
 /** A server and its command-line form differ in a code's prefix, a name's case, and how much of a message they print. */
-function signatureOf({ line, col, code, message, severity, source }: LspDiagnostic) {
-  return [line, col, code.replace(/^TS/, ''), message.split('\n')[0], severity, source.toLowerCase()].join(':')
-}
+const isSameFinding = (a: LspDiagnostic, b: LspDiagnostic) =>
+  a.line === b.line &&
+  a.col === b.col &&
+  a.severity === b.severity &&
+  a.code.replace(/^TS/, '') === b.code.replace(/^TS/, '') &&
+  a.source.toLowerCase() === b.source.toLowerCase() &&
+  a.message.split('\n')[0] === b.message.split('\n')[0]
 
 function mergeDiagnosticsLayers(layers: StoreLayer[]): LspDiagnostic[] {
-  const all = layers.flatMap(({ diagnostics }) => diagnostics)
+  const merged: LspDiagnostic[] = []
+  for (const { diagnostics } of layers)
+    for (const found of diagnostics) if (!merged.some((known) => isSameFinding(known, found))) merged.push(found)
   const group = ({ severity }: LspDiagnostic) => Math.min(severityRank(severity), 3)
-  return [...Map.groupBy(all, signatureOf).values()]
-    .flatMap((alike) => alike.slice(0, 1))
-    .sort((a, b) => group(a) - group(b) || a.line - b.line || a.col - b.col)
+  return merged.sort((a, b) => group(a) - group(b) || a.line - b.line || a.col - b.col)
 }
 
 function buildItemView(entry: DiagnosticsStoreEntry) {
@@ -69,6 +73,9 @@ function buildItemView(entry: DiagnosticsStoreEntry) {
 
 export function createDiagnosticsStore() {
   const buckets = new Map<string, Bucket>()
+  /** Each message asks for all files several times, and few of them have changed. */
+  const views = new WeakMap<DiagnosticsStoreEntry, StoreItem>()
+  const viewOf = (entry: DiagnosticsStoreEntry) => views.getOrInsertComputed(entry, buildItemView)
 
   function bucketOf(root: string): Bucket {
     const key = workspaceStoreKey(root)
@@ -77,27 +84,29 @@ export function createDiagnosticsStore() {
     return bucket
   }
 
-  function keep(root: string, entry: DiagnosticsStoreEntry) {
+  function keep({ entries }: Bucket, key: string, entry: DiagnosticsStoreEntry) {
     const hasFindings = Object.values(entry.byEngine).some(({ diagnostics }) => diagnostics.length)
-    if (hasFindings) bucketOf(root).entries.set(fileKey(entry.file), { ...entry, ts: Date.now() })
-    else bucketOf(root).entries.delete(fileKey(entry.file))
+    if (hasFindings) entries.set(key, { ...entry, ts: Date.now() })
+    else entries.delete(key)
   }
 
   /** A file outside the workspace is left out. */
   function upsertEngineLayer(root: string, engine: EngineKey, write: StoreWrite) {
     const { file, diagnostics, language, server, source = engine } = write
     if (!isUnderRoot(file, root)) return
-    const known = bucketOf(root).entries.get(fileKey(file)) ?? { file, language: '', byEngine: {}, ts: 0 }
+    const [bucket, key] = [bucketOf(root), fileKey(file)]
+    const known = bucket.entries.get(key) ?? { file, language: '', byEngine: {}, ts: 0 }
     const byEngine = { ...known.byEngine, [engine]: { diagnostics, server, source, ts: Date.now() } }
-    keep(root, { ...known, language: language || known.language, byEngine })
+    keep(bucket, key, { ...known, language: language || known.language, byEngine })
   }
 
   function removeLayers(root: string, file: string, engines: EngineKey[]) {
-    const known = bucketOf(root).entries.get(fileKey(file))
+    const [bucket, key] = [bucketOf(root), fileKey(file)]
+    const known = bucket.entries.get(key)
     if (!known || !engines.some((engine) => known.byEngine[engine])) return
     const byEngine = { ...known.byEngine }
     for (const engine of engines) delete byEngine[engine]
-    keep(root, { ...known, byEngine })
+    keep(bucket, key, { ...known, byEngine })
   }
 
   /** A file, or a folder with all that was in it. Answers whether anything was known of it. */
@@ -118,7 +127,7 @@ export function createDiagnosticsStore() {
 
   function itemOf(root: string, file: string): StoreItem | undefined {
     const entry = bucketOf(root).entries.get(fileKey(file))
-    return entry && buildItemView(entry)
+    return entry && viewOf(entry)
   }
 
   return {
@@ -127,7 +136,10 @@ export function createDiagnosticsStore() {
     removePath,
     noteCheckFailure,
     itemOf,
-    snapshot: (root: string) => [...bucketOf(root).entries.values()].map(buildItemView),
+    /** Those for which this engine has a layer. */
+    filesOf: (root: string, engine: EngineKey) =>
+      [...bucketOf(root).entries.values()].flatMap(({ file, byEngine }) => (byEngine[engine] ? file : [])),
+    snapshot: (root: string) => [...bucketOf(root).entries.values()].map(viewOf),
     uncheckedFiles: (root: string) => [...bucketOf(root).unchecked.values()],
     countWorkspaces: () => buckets.size,
     clear: () => buckets.clear(),

@@ -1,9 +1,10 @@
 // Diagnoses one changed file anew with all that applies to it, and announces the result.
 import { isFile } from '../../../foundation/base/is-file.ts'
 import { workspaceStoreKey } from '../../../foundation/workspace/target.ts'
-import { CHECKED_FILES, findingsOfFile, type Linter } from '../checkers/findings.ts'
+import { CHECKED_FILES, type Linter } from '../checkers/findings.ts'
 import type { LocalCheckers } from '../checkers/local-checkers.ts'
 import type { SshExec } from '../checkers/remote-checkers.ts'
+import { limitDiags } from '../diagnostic.ts'
 import { languageOfPath } from '../language-registry.ts'
 import type { LspSettings } from '../lsp-settings.ts'
 import { fileKey } from '../paths.ts'
@@ -48,7 +49,7 @@ export function createFileRefresh(deps: FileRefreshDeps) {
     })
     if (!run.ok) return
     const layer = { language: languageOfPath(file)?.languageId, server: `${linter}-watch`, source: 'watch' }
-    store.upsertEngineLayer(root, linter, { ...layer, file, diagnostics: findingsOfFile(run, file, settings) })
+    store.upsertEngineLayer(root, linter, { ...layer, file, diagnostics: limitDiags(run.findingsOf(file), settings) })
   }
 
   async function refreshHere(root: string, file: string, settings: LspSettings) {

@@ -3,7 +3,6 @@
 import type { Stats } from 'node:fs'
 import { readFile, stat } from 'node:fs/promises'
 import { codeOf, messageOf } from '../../../foundation/base/unknown-value.ts'
-import { findingsOfFile, isJudged } from '../checkers/findings.ts'
 import { FALLBACK_NAMES, type LocalCheckers } from '../checkers/local-checkers.ts'
 import type { ClientPool } from '../client-pool.ts'
 import { filterByMinSeverity, type LspDiagnostic, limitDiags, missesPackage } from '../diagnostic.ts'
@@ -108,8 +107,8 @@ export function createLocalDiagnosis({ store, clients, checkers, loadSettings, g
     const target = { absPath: file, mtimeMs: saved.mtimeMs }
     const run = await checkers.runFallback(serverKey, target, { cwd: projectRoot, timeoutMs, signal })
     if (!run.ok) return { ...answer, error: answer.error ?? run.error }
-    const diagnostics = findingsOfFile(run, file, EVERYTHING)
-    if (!diagnostics.length) return isJudged(run, file) ? { ...answer, checked: true } : answer
+    const diagnostics = limitDiags(run.findingsOf(file), EVERYTHING)
+    if (!diagnostics.length) return run.hasJudged(file) ? { ...answer, checked: true } : answer
     return { ...answer, server: FALLBACK_NAMES[serverKey], diagnostics, error: null, checked: true }
   }
 

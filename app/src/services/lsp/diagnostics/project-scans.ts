@@ -1,7 +1,8 @@
 // Runs the checkers of a workspace over all of it, so that the store also knows the files that nobody opened or changed.
+import { setImmediate } from 'node:timers/promises'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { workspaceStoreKey } from '../../../foundation/workspace/target.ts'
-import { type CheckerFindings, type CheckerRun, groupByFile, isJudged, type ScanEngine } from '../checkers/findings.ts'
+import type { CheckerReport, CheckerRun, ScanEngine } from '../checkers/findings.ts'
 import type { LocalCheckers } from '../checkers/local-checkers.ts'
 import { runRemoteChecker, type SshExec } from '../checkers/remote-checkers.ts'
 import { type LspSettings, limitsOf, type RequestLimits } from '../lsp-settings.ts'
@@ -87,29 +88,32 @@ export function createProjectScans(deps: ProjectScansDeps) {
     return state
   }
 
-  function replaceLayers(root: string, engine: ScanEngine, findings: CheckerFindings, limits: RequestLimits) {
-    const isCurrent = ({ file }: { file: string }) => !stateOf(root).changed.has(fileKey(file))
-    const items = groupByFile(findings, limits)
+  async function replaceLayers(root: string, engine: ScanEngine, report: CheckerReport, limits: RequestLimits) {
+    const items = report.listFiles(limits)
+    await setImmediate() // of thousands of files each half takes long enough for others to wait
+    const { changed } = stateOf(root)
+    const found = new Map(items.map((item) => [fileKey(item.file), item]))
+    for (const file of store.filesOf(root, engine)) {
+      const isReplaced = found.has(fileKey(file)) || changed.has(fileKey(file))
+      if (!isReplaced && (!report.isCutShort || report.hasJudged(file))) store.removeLayers(root, file, [engine])
+    }
     const layer = { language: LANGUAGES[engine], server: `${engine}-project`, source: 'project_scan' }
-    const known = store.snapshot(root).filter(isCurrent)
-    for (const { file } of known)
-      if (!findings.isCutShort || isJudged(findings, file)) store.removeLayers(root, file, [engine])
-    for (const item of items.filter(isCurrent)) store.upsertEngineLayer(root, engine, { ...layer, ...item })
+    for (const [key, item] of found) if (!changed.has(key)) store.upsertEngineLayer(root, engine, { ...layer, ...item })
     const severities = items.flatMap(({ diagnostics }) => diagnostics.map(({ severity }) => severity))
     return {
       fileCount: items.length,
       errorCount: severities.filter((severity) => severity === 'error').length,
       warningCount: severities.filter((severity) => severity === 'warning').length,
-      rawCount: findings.records.length,
-      projectRoot: findings.projectRoot,
+      rawCount: report.rawCount,
+      projectRoot: report.projectRoot,
     }
   }
 
-  function storeRuns(
+  async function storeRuns(
     root: string,
     runs: (CheckerRun & { engine: ScanEngine })[],
     limits: RequestLimits,
-  ): ProjectScanSummary {
+  ): Promise<ProjectScanSummary> {
     if (!runs.length) return { ok: true, skipped: 'no_project', ...NOTHING_FOUND }
     const failures = runs.flatMap((run) => (run.ok ? [] : engineFailure(run.engine, run)))
     const done = runs.filter((run) => run.ok)
@@ -118,7 +122,8 @@ export function createProjectScans(deps: ProjectScansDeps) {
       log(`[diagnostics] project scan FAILED ${root} ${namesOf(failures)} ${cause}`)
       return { ok: false, error: `诊断未跑起来（${namesOf(failures)}）：${cause}`, failures, ...NOTHING_FOUND }
     }
-    const byEngine = Object.fromEntries(done.map((run) => [run.engine, replaceLayers(root, run.engine, run, limits)]))
+    const byEngine: NonNullable<ProjectScanSummary['byEngine']> = {}
+    for (const run of done) byEngine[run.engine] = await replaceLayers(root, run.engine, run, limits)
     const sum = (count: keyof ScanCounts) => Object.values(byEngine).reduce((total, counts) => total + counts[count], 0)
     const counts = { fileCount: sum('fileCount'), errorCount: sum('errorCount'), warningCount: sum('warningCount') }
     log(

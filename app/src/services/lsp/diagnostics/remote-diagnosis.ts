@@ -7,8 +7,6 @@ import {
   type CheckerFailure,
   type CheckerRun,
   checkerFailure,
-  findingsOfFile,
-  isJudged,
   NOT_JUDGED,
   type RemoteEngine,
 } from '../checkers/findings.ts'
@@ -20,7 +18,7 @@ import {
   type RemoteProject,
   runRemoteChecker,
 } from '../checkers/remote-checkers.ts'
-import type { DiagnosticLimits } from '../diagnostic.ts'
+import { type DiagnosticLimits, limitDiags } from '../diagnostic.ts'
 import type { DiagnosticsStore } from './diagnostics-store.ts'
 
 const REMOTE_PROJECT_CAPS_TTL_MS = 300_000
@@ -161,9 +159,13 @@ export function createRemoteDiagnosis({ store, log }: RemoteDiagnosisDeps) {
       if (!run.ok) failures.push(engineFailure(engine, run))
       const layer = { language: LANGUAGES[engine], server: `${engine}-cli-remote`, source }
       for (const file of targets)
-        if (run.ok && !isJudged(run, file)) errors.set(file, NOT_JUDGED)
+        if (run.ok && !run.hasJudged(file)) errors.set(file, NOT_JUDGED)
         else if (run.ok)
-          store.upsertEngineLayer(root, engine, { ...layer, file, diagnostics: findingsOfFile(run, file, limits) })
+          store.upsertEngineLayer(root, engine, {
+            ...layer,
+            file,
+            diagnostics: limitDiags(run.findingsOf(file), limits),
+          })
         else if (!errors.has(file)) errors.set(file, run.error)
     }
     for (const file of files) store.noteCheckFailure(root, file, errors.get(file) ?? null)
