@@ -1,7 +1,7 @@
 // With real language servers and checkers, here and over a real SSH server.
 
 import { execFileSync } from 'node:child_process'
-import { chmodSync, existsSync, mkdirSync, rmSync, symlinkSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readdirSync, rmSync, symlinkSync } from 'node:fs'
 import { basename, join, relative } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import type { LspQueryParams } from '../../../src/gateway/handlers/lsp-query.ts'
@@ -166,11 +166,11 @@ test('checkers stand in for a missing server, and one that fails keeps what it f
   expect(await problems()).toContain(`${ODD_NAME}.js:1 no-debugger`)
 })
 
-test('tsc calls only those files clean that it has looked at', async () => {
-  const { gateway, untilProblems, write, errorsIn, scan } = openProject(
+test('tsc calls only those files clean that it has looked at, and leaves nothing in the project', async () => {
+  const { gateway, root, untilProblems, write, errorsIn, scan } = openProject(
     {
       'tsconfig.json': '{ "files": [], "references": [{ "path": "./tsconfig.app.json" }] }',
-      'tsconfig.app.json': TSCONFIG.replace(/\}\s*$/, ', "include": ["src"] }'),
+      'tsconfig.app.json': '{ "compilerOptions": { "composite": true, "types": [] }, "include": ["src"] }',
       'src/a.ts': WRONG_TS,
       'outside.ts': WRONG_TS,
     },
@@ -184,6 +184,7 @@ test('tsc calls only those files clean that it has looked at', async () => {
   await untilProblems(['src/a.ts:1 TS2322', 'src/b.ts:2 TS1005'])
   const unknown = await gateway.invokeRpc('workspace.diagnostics', { files: ['outside.ts'], listedOnly: true })
   expect(unknown).toMatchObject({ items: [], skipped: [{ reason: 'check_failed' }] })
+  expect(readdirSync(root).sort()).toEqual(['outside.ts', 'src', 'tsconfig.app.json', 'tsconfig.json'])
 })
 
 test('definitions, references, hover and symbols', async () => {

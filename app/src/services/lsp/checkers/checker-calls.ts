@@ -28,12 +28,15 @@ export const PACKAGE_RUNNER_ARGS = {
   pyright: ['-y', 'pyright'],
 }
 
-/** Without files, for the whole project. tsc always checks all of it. */
-export function checkerCall(engine: RemoteEngine, files: string[] = []): CheckerCall {
+/** Without files, for the whole project. tsc always checks all of it. `nowhere` takes what is written and keeps none. */
+export function checkerCall(engine: RemoteEngine, files: string[] = [], nowhere = '/dev/null'): CheckerCall {
   const targets = files.length ? files : ['.']
   switch (engine) {
-    case 'tsc':
-      return { args: ['--noEmit', '--pretty', 'false', '--listFiles'], read: parseTscOutput }
+    case 'tsc': {
+      // Of a composite project it would store its state among the sources.
+      const state = ['--incremental', '--tsBuildInfoFile', nowhere]
+      return { args: ['--noEmit', '--pretty', 'false', '--listFiles', ...state], read: parseTscOutput }
+    }
     case 'eslint':
       return { args: [...targets, '--format', 'json', '--no-error-on-unmatched-pattern'], read: parseEslintJsonOutput }
     case 'ruff':

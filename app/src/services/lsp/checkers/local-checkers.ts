@@ -1,6 +1,7 @@
 // The checker runs on this machine: in place of a language server, for one watched file, and for a whole project.
 
 import { realpath } from 'node:fs/promises'
+import { devNull } from 'node:os'
 import { join } from 'node:path'
 import { isFile } from '../../../foundation/base/is-file.ts'
 import { writeJsonFile } from '../../../foundation/base/json-file.ts'
@@ -16,6 +17,7 @@ import {
   checkerFailure,
   checkerReport,
   type Linter,
+  type RemoteEngine,
   type ScanEngine,
   targetArgument,
 } from './findings.ts'
@@ -58,6 +60,8 @@ async function run(name: string, tool: ToolCommand, call: CheckerCall, options: 
   if ('failed' in found) return checkerFailure(`${name} 执行失败（退出码 ${found.failed.code}）`, found.failed)
   return checkerReport(found, { projectRoot: options.cwd, realRoot: await realpath(options.cwd) })
 }
+
+const callHere = (engine: RemoteEngine, files?: string[]) => checkerCall(engine, files, devNull)
 
 const runEngine = (engine: ScanEngine, call: CheckerCall, options: ProcessOptions) =>
   run(engine, resolveCheckerCommand(engine, options.cwd), call, options)
@@ -124,18 +128,18 @@ export function createLocalCheckers(userDataPath: string) {
   function runFallback(serverKey: Exclude<ServerKey, 'clangd'>, target: FallbackTarget, options: ProcessOptions) {
     if (serverKey === 'python') return runPyrightFallback(target, options).catch(failureOf)
     if (serverKey !== 'typescript') return runBuildTool(serverKey, target, options)
-    return reuse(`tsc:${options.cwd}`, target, () => runEngine('tsc', checkerCall('tsc'), options))
+    return reuse(`tsc:${options.cwd}`, target, () => runEngine('tsc', callHere('tsc'), options))
   }
 
   /** Never fails. */
   function runFileScan(linter: Linter, absPath: string, options: ProcessOptions) {
-    return runEngine(linter, checkerCall(linter, [targetArgument(absPath, options.cwd)]), options).catch(failureOf)
+    return runEngine(linter, callHere(linter, [targetArgument(absPath, options.cwd)]), options).catch(failureOf)
   }
 
   /** Never fails. */
   function runProjectScan(engine: ScanEngine, options: ProcessOptions) {
     const scan =
-      engine === 'pyright' ? runPyright('json', options.cwd, options) : runEngine(engine, checkerCall(engine), options)
+      engine === 'pyright' ? runPyright('json', options.cwd, options) : runEngine(engine, callHere(engine), options)
     return scan.catch(failureOf)
   }
 
