@@ -33,7 +33,7 @@ async function generateKey(out: string): Promise<number> {
 export async function main(argv: readonly string[], coreChild?: CoreChild | null): Promise<number> {
   const parsed = parseCliArgs(argv)
   if (!parsed.ok) {
-    process.stderr.write(`${USAGE}\n${parsed.error}\n`) // last, where it is seen
+    process.stderr.write(`${parsed.error}\n\n${USAGE}`)
     return EXIT_FAILED
   }
   if (!parsed.opts) {

@@ -220,7 +220,7 @@ test('the exit code tells what was wrong, in words that fit', async ({ expect })
     [silent, ['run', 'x', '--session', 'nobody'], {}, 2, /^会话不存在：nobody$/m],
     [silent, ['run', 'x', '--workspace', '/dev/null'], {}, 2, /^无法使用文件夹 \/dev\/null（EEXIST.*请用 --workspace/m],
     [silent, ['serve', '--web', '--host', '192.0.2.1'], {}, 2, /Web 界面启动失败（192\.0\.2\.1:17331 无法监听）/],
-    [silent, ['fly'], {}, 2, /^zolvar-headless ——.*\n\n未知命令：fly\n$/s],
+    [silent, ['fly'], {}, 2, /^未知命令：fly\n\nzolvar-headless ——/],
   ]
   await Promise.all(
     cases.map(async ([user, args, env, code, words]) => {
