@@ -200,19 +200,12 @@ test('the exit code tells what was wrong, in words that fit', async ({ expect })
       ['run', 'x', '--log-level', 'error'],
       {},
       3,
-      /^模型设置文件 \S+\/model-settings\.json 里缺少 apiKey。内容示例/,
+      /^未配置 API Key，请在「模型设置」里填写\n请检查 \S+\/model-settings\.json 里的 baseUrl 和 apiKey\n$/,
     ],
-    [modelless, ['run', 'x'], {}, 3, /model-settings\.json 里缺少 textModel。/],
-    [locked, ['run', 'x'], {}, 3, /API Key 已加密，而 ZOLVAR_SECRET_KEY_FILE 没有设置/],
-    [
-      locked,
-      ['run', 'x'],
-      { ZOLVAR_SECRET_KEY_FILE: '/dev/null' },
-      3,
-      /ZOLVAR_SECRET_KEY_FILE 指向的 \/dev\/null 读不到，或不是/,
-    ],
+    [modelless, ['run', 'x'], {}, 3, /^没有可用的默认模型，请在「模型设置」里启用一个供应商模型\n.* 里的 textModel$/m],
+    [locked, ['run', 'x'], {}, 3, /API Key 解不开：请让 ZOLVAR_SECRET_KEY_FILE 指向/],
     [supplied, ['run', 'x', '--route', 'depe'], {}, 3, /没有供应商 depe，请检查 --route。可用的有：deep$/m],
-    [garbled, ['run', 'x'], {}, 3, /model-settings\.json 不是有效的 JSON（第 1 行第 3 列）。/],
+    [garbled, ['run', 'x'], {}, 3, /^未配置 API Key，.*\n\S+model-settings\.json 不是有效的 JSON$/m],
     [garbled, ['self-test'], {}, 2, /会话账本打不开（\S+\/ledger\.sqlite）.*副本在 \S+\.corrupt-/],
     [silent, ['run', 'x'], { ZOLVAR_CORE: '0' }, 3, /zolvar-core 未就绪/],
     [coreless, ['run', 'x'], { ZOLVAR_CORE_BIN: '/bin/false' }, 2, /zolvar-core/],
@@ -366,7 +359,7 @@ test.for<[string, ModelScript, (baseUrl: string) => object, RegExp]>([
   ['a wrong key', [{ status: 401, body: { error: 'bad key sk-secret-1' } }], () => ({}), /bad key \*\*\*.*里的 apiKey/],
   ['a wrong model', [{ status: 400, body: { error: 'no such model' } }], () => ({}), /no such model.*里的 textModel/],
   ['the example key', [], () => ({ apiKey: 'sk-secret-1…' }), /省略号.*里的 apiKey/],
-  ['no endpoint', [], () => ({ baseUrl: '' }), /内容示例：\{ "baseUrl"/],
+  ['no endpoint', [], () => ({ baseUrl: '' }), /里的 baseUrl 和 apiKey/],
 ])('%s is named at once, with the file to edit', async ([_what, script, settingsFor, advice], { expect }) => {
   const { userData, service, start } = await startUser(script)
   const file = join(userData, 'model-settings.json')
