@@ -266,7 +266,7 @@ function repl(opts: CommandOptions, log: HeadlessLogger): Promise<number> {
         })
         if (!aborted) sink.complete(content)
       } catch (error) {
-        reportFailure(error, log)
+        if (!reportFailure(error, log)) logStream.write('执行失败，请查看日志\n')
       } finally {
         turn = null
       }

@@ -43,13 +43,18 @@ export const logStream = {
   },
 }
 
-const DISK_FULL = /ENOSPC|EDQUOT|database or disk is full/
+/** What somebody at the terminal can mend. Elsewhere these words, which name places of this machine, are for the log. */
+const MENDABLE: ReadonlySet<string> = new Set(['CORE_UNAVAILABLE', 'CORE_START_FAILED', 'SESSION_NOT_FOUND'])
+const FULL_OR_DAMAGED = /ENOSPC|EDQUOT|database or disk is full|会话账本打不开/
 
-/** One line for what somebody can mend. Only a fault of the program's own shows where it happened. */
-export function reportFailure(error: unknown, log: HeadlessLogger) {
+/** One line for what the user can mend. A fault of the program's own is logged with where it happened: false. */
+export function reportFailure(error: unknown, log: HeadlessLogger): boolean {
   const message = messageOf(error)
-  if (DISK_FULL.test(`${codeOf(error)} ${message}`)) logStream.write(`磁盘空间不足，请腾出空间后重试：${message}\n`)
-  else if (fieldsOf(error).userSafe || /^(?!ERR_)./.test(codeOf(error))) logStream.write(`${message}\n`)
-  else return log.error(stackOf(error))
-  log.debug(stackOf(error))
+  const isForUser =
+    fieldsOf(error).userSafe === true ||
+    MENDABLE.has(codeOf(error)) ||
+    FULL_OR_DAMAGED.test(`${codeOf(error)} ${message}`)
+  if (isForUser) logStream.write(`${message}\n`)
+  else log.error(stackOf(error))
+  return isForUser
 }
