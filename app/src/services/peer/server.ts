@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { createServer, type Server, type Socket } from 'node:net'
 import type { Duplex } from 'node:stream'
-import { createSecureContext, TLSSocket } from 'node:tls'
+import type { SecureContext, TLSSocket } from 'node:tls'
 import type { RawData, WebSocket } from 'ws'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { createAllowance } from '../net/allowance.ts'
@@ -52,7 +52,7 @@ export interface InboundPeer extends PeerIdentityFrame {
 }
 
 interface Caller {
-  stream: Socket
+  stream: Socket | TLSSocket
   host: string
   /** Empty for one that has proved nothing. */
   provedId: string
@@ -83,9 +83,9 @@ function hangUp({ stream, link }: Caller, code: number, reason: string) {
 export function createPeerServer({ tls, introduce, isTrusted, envelopeLimits, onEnvelope, log }: PeerServerDeps) {
   const { createServer: createHttpServer } = process.getBuiltinModule('node:http') // an import would load all of `fetch` with it
   const http = createHttpServer(answerHttp).on('upgrade', upgrade)
-  const secureContext = createSecureContext({ ...tls, sessionIdContext: 'peer' })
   const callers = new Set<Caller>()
   const strangers = createAllowance(STRANGER_CALLS, STRANGER_WINDOW_MS)
+  let secureContext: SecureContext | undefined
   let server: Server | undefined
   let boundPort = 0
 
@@ -105,12 +105,16 @@ export function createPeerServer({ tls, introduce, isTrusted, envelopeLimits, on
       const first: Buffer | null = socket.read(1)
       if (!first) return
       socket.unshift(first)
-      if (first[0] === TLS_HANDSHAKE) {
-        const options = { isServer: true, secureContext, requestCert: true, rejectUnauthorized: false }
-        caller.stream = new TLSSocket(socket, options).on('error', () => socket.destroy())
-      }
+      if (first[0] === TLS_HANDSHAKE) caller.stream = secure(socket)
       http.emit('connection', caller.stream)
     })
+  }
+
+  function secure(socket: Socket) {
+    const { createSecureContext, TLSSocket } = process.getBuiltinModule('node:tls') // no program waits for it at its start
+    secureContext ??= createSecureContext({ ...tls, sessionIdContext: 'peer' })
+    const options = { isServer: true, secureContext, requestCert: true, rejectUnauthorized: false }
+    return new TLSSocket(socket, options).on('error', () => socket.destroy())
   }
 
   function answerHttp(request: IncomingMessage, response: ServerResponse) {
@@ -130,7 +134,7 @@ export function createPeerServer({ tls, introduce, isTrusted, envelopeLimits, on
     const { WebSocketServer } = await import('ws')
     const caller = callers.values().find((other) => other.stream === stream)
     if (!caller) return void stream.destroy()
-    if (stream instanceof TLSSocket) caller.provedId = provedId(stream)
+    if ('getPeerX509Certificate' in caller.stream) caller.provedId = provedId(caller.stream)
     const isFriend = isTrusted(caller.provedId)
     if (isFriend) clearTimeout(caller.deadline)
     const strangerBytes = Math.max(STRANGER_FRAME_BYTES, MAX_CHAR_BYTES * envelopeLimits().maxTextChars)

@@ -145,27 +145,15 @@ export function createPeerStore(userDataPath: string, log: (line: string) => voi
       .sort((a, b) => b.createdAt - a.createdAt),
   )
 
-  /** Until there was a key, anybody could have the ids that were allowed. */
-  function forgetUnproved() {
-    const entries = [...trust.get()].filter(([peerId, { status }]) => status === 'deny' || isProvable(peerId))
-    trust.set(new Map(entries), Object.fromEntries(entries))
-  }
-
-  const { peerId, tls } = loadPeerKey(join(userDataPath, PEER_KEY_FILE), forgetUnproved)
-  const stored = read('identity')
-  let identity: PeerIdentity = {
-    peerId,
-    name: nameOf(stored.name) || defaultName(),
-    role: roleOf(stored.role),
-    createdAt: timeOf(stored.createdAt) || Date.now(),
-  }
-  if (stored.peerId !== peerId || !stored.name || !isGiven(stored.role)) keep('identity', identity)
-
   function changeIdentity(change: Partial<PeerIdentity>) {
     identity = { ...identity, ...change }
     keep('identity', identity)
     return identity
   }
+
+  /** The latest decision first. */
+  const trustEntries = () =>
+    [...trust.get()].map(([peerId, entry]) => ({ peerId, ...entry })).sort((a, b) => b.at - a.at)
 
   function setTrust(peerId: string, status: TrustStatus | 'clear', name = '') {
     const entries = trust.get()
@@ -201,6 +189,24 @@ export function createPeerStore(userDataPath: string, log: (line: string) => voi
   function markChatSession(sessionId: string) {
     if (!chats.get().has(sessionId)) keepChats(chats.get().add(sessionId))
   }
+
+  /** Until this machine had a key, it knew the others by ids that anybody can claim. */
+  function forgetUnproved() {
+    for (const { peerId, status } of trustEntries())
+      if (status === 'allow' && !isProvable(peerId)) setTrust(peerId, 'clear')
+    for (const [sessionId, peerId] of [...links.get()]) if (!isProvable(peerId)) unlinkSession(sessionId)
+    if (rooms.get().length) keepRooms(rooms.get().filter(({ members }) => members.every(isProvable)))
+  }
+
+  const { peerId, tls } = loadPeerKey(join(userDataPath, PEER_KEY_FILE), forgetUnproved)
+  const stored = read('identity')
+  let identity: PeerIdentity = {
+    peerId,
+    name: nameOf(stored.name) || defaultName(),
+    role: roleOf(stored.role),
+    createdAt: timeOf(stored.createdAt) || Date.now(),
+  }
+  if (stored.peerId !== peerId || !stored.name || !isGiven(stored.role)) keep('identity', identity)
 
   const roomById = (roomId: string) => rooms.get().find((room) => room.roomId === roomId.trim())
 
@@ -254,8 +260,7 @@ export function createPeerStore(userDataPath: string, log: (line: string) => voi
     identity: () => identity,
     setName: (name: string) => changeIdentity({ name: nameOf(name) || identity.name }),
     setRole: (role: string) => changeIdentity({ role: roleOf(role) }),
-    /** The latest decision first. */
-    trustEntries: () => [...trust.get()].map(([peerId, entry]) => ({ peerId, ...entry })).sort((a, b) => b.at - a.at),
+    trustEntries,
     trustStatus: (peerId: string) => trust.get().get(peerId)?.status ?? ('' as const),
     setTrust,
     noteName,

@@ -96,10 +96,15 @@ test('with its first key a machine gets its id for good, and forgets whom it has
     'peer-identity.key': generateKeyPairSync('x25519').privateKey.export({ type: 'pkcs8', format: 'pem' }).toString(),
     'peer/identity.json': JSON.stringify({ peerId: unproved, name: 'me' }),
     'peer/trusted-peers.json': JSON.stringify({ [proved]: allow, [unproved]: allow, eve: { status: 'deny' } }),
+    'peer/session-links.json': JSON.stringify({ one: proved, two: unproved }),
+    'peer/rooms.json': JSON.stringify({
+      rooms: [proved, unproved].map((peerId) => ({ roomId: peerId, members: [proved, peerId], status: 'open' })),
+    }),
   })
   const [store, second] = [createPeerStore(dir, () => {}), createPeerStore(dir, () => {})]
   expect([proved, unproved, 'eve'].map(store.trustStatus)).toEqual(['allow', '', 'deny'])
   expect(second.identity()).toEqual({ ...store.identity(), name: 'me', peerId: expect.stringMatching(/^peer_\w{32}$/) })
+  expect([store.bindings().links, store.rooms()]).toMatchObject([{ one: proved }, [{ roomId: proved }]])
   store.setTrust(unproved, 'allow')
   expect(createPeerStore(dir, () => {}).trustStatus(unproved)).toBe('allow')
   expect(statSync(join(dir, 'peer-identity.key')).mode & 0o777).toBe(0o600)
