@@ -283,7 +283,7 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
           return noteAppliedWork(plan, () => rollbackBySnapshots(plan, folders))
         }),
       )
-      const { restored, errors, warning, setAside, leftAlone, places } = describeRollback(plan, outcome)
+      const { restored, errors, warning, remarks, setAside, leftAlone, places } = describeRollback(plan, outcome)
       const { strategy, files } = plan
       const ok = errors.length === 0
       return {
@@ -294,6 +294,7 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
         files,
         errors,
         warning,
+        remarks,
         setAside,
         leftAlone,
         places,

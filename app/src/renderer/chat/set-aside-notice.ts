@@ -1,53 +1,38 @@
-// Tells what taking a turn back has moved instead of deleting it: in groups, with the folder and a way to open it.
+// Tells what a rollback has left as it was, and where it has put what it would not delete.
 
 import type { GatewayResult } from '../../gateway/methods.ts'
 import { bridge } from '../core/bridge.ts'
-import { reportDialog } from '../ui/dialogs.ts'
 import { shownReport, t } from '../ui/i18n.ts'
 import { html } from '../ui/markup.ts'
-import { showAgentToast } from '../ui/toast.ts'
+import { showAgentToast, showLastingToast } from '../ui/toast.ts'
 
-type Place = GatewayResult<'undo.rollback'>['places'][number]
+type Rollback = Pick<GatewayResult<'undo.rollback'>, 'places' | 'remarks'>
 
-/** More than these are told by the folders that they lie in. */
-const PATHS_SHOWN = 8
-const GROUPS_SHOWN = 12
+const PATHS_SHOWN = 5
+const REMARKS_MS = 8000
 
-export function groupPaths(paths: readonly string[]): { name: string; count: number }[] {
-  if (paths.length <= PATHS_SHOWN) return paths.map((name) => ({ name, count: 1 }))
-  const topOf = (path: string) => (path.includes('/', 1) ? path.slice(0, path.indexOf('/', 1) + 1) : path)
-  return [...Map.groupBy(paths, topOf)].map(([name, { length }]) => ({ name, count: length }))
+/** What a rollback moves lies in one folder of each machine. */
+const folderOf = ({ folder }: Rollback['places'][number]) => folder.slice(0, folder.lastIndexOf('/'))
+
+function namesOf(places: Rollback['places']): string {
+  const paths = [...new Set(places.flatMap(({ paths }) => paths))]
+  const names = paths.slice(0, PATHS_SHOWN).join(t('list_separator'))
+  return paths.length > PATHS_SHOWN ? t('set_aside_more', names, paths.length) : names
 }
 
-function headingOf({ folder, remote }: Place): string {
-  const kind = /\/(staged|overwritten)\b[^/]*$/.exec(folder)?.[1]
-  const what = kind && t(kind === 'staged' ? 'set_aside_staged' : 'set_aside_overwritten')
-  return [what, remote && t('set_aside_on_host')].filter(Boolean).join(' · ')
-}
-
-function listOf({ paths }: Place) {
-  const groups = groupPaths(paths)
-  const more = groups.slice(GROUPS_SHOWN).reduce((sum, { count }) => sum + count, 0)
-  return html`<ul class="set-aside-paths">
-    ${groups.slice(0, GROUPS_SHOWN).map(({ name, count }) => html`<li>${name}${count > 1 && html` <small>${t('set_aside_files', count)}</small>`}</li>`)}
-    ${more > 0 && html`<li>… <small>${t('set_aside_files', more)}</small></li>`}
-  </ul>`
-}
-
-/** `remarks` is what else there is to say of the rollback. */
-export async function showSetAside(places: readonly Place[], remarks: string) {
+/** The user needs the folders, so they don't go by. */
+export function tellWhatIsLeft({ places, remarks }: Rollback) {
+  if (!places.length)
+    return remarks && showAgentToast(t('withdraw_partly'), remarks, { variant: 'info', duration: REMARKS_MS })
   const content = html`
-    <p class="question-text">${t('set_aside_intro')}</p>
-    ${places.map(
-      (place) => html`<section class="set-aside">
-        ${headingOf(place) && html`<strong>${headingOf(place)}</strong>`}
-        ${listOf(place)}
-        <code>${place.folder}</code>
-        ${!place.remote && bridge.openSetAside && html`<button type="button" class="btn btn-small" data-folder="${place.folder}">${t('set_aside_open')}</button>`}
-      </section>`,
-    )}
-    ${remarks && html`<p class="question-text question-hint">${shownReport(remarks)}</p>`}`
-  await reportDialog(t('set_aside_title'), content, async (button) => {
+    ${[...Map.groupBy(places, folderOf)].map(([folder, places]) => {
+      const isHere = !places[0]?.remote
+      return html`<div class="agent-toast-body selectable">${namesOf(places)}
+        <code>${!isHere && t('set_aside_on_host')}${folder}</code></div>
+        ${isHere && bridge.openSetAside && html`<button type="button" class="btn btn-small agent-toast-action" data-folder="${folder}">${t('set_aside_open')}</button>`}`
+    })}
+    ${remarks && html`<div class="agent-toast-body selectable">${shownReport(remarks)}</div>`}`
+  showLastingToast(t('set_aside_title'), content, async (button) => {
     const answer = await bridge.openSetAside?.(button.dataset.folder ?? '')
     if (answer && !answer.ok) showAgentToast(t('set_aside_open'), answer.error, { variant: 'error' })
   })

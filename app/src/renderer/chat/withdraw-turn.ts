@@ -47,7 +47,7 @@ import { canWithdrawUserTurn, isReminder, resolveUserFooterMeta, undoTurnIdOf } 
 import { focusChatInput } from './focus-input.ts'
 import { stopReadingOfRemovedReply } from './read-aloud/read-aloud.ts'
 import { renderChatFromMessagesYielding } from './render-chat.ts'
-import { showSetAside } from './set-aside-notice.ts'
+import { tellWhatIsLeft } from './set-aside-notice.ts'
 
 const LONG_TOAST_MS = 8000
 const JOB_SHOWN_CHARS = 200
@@ -273,19 +273,16 @@ async function restoreFiles(sessionId: string, undoTurnIds: readonly string[]): 
     invalidateWorkspaceArtifacts()
     void refreshWorkspaceMenuItems() // what was applied to the project before is still there
   }
-  const isRead = reportRollbacks(rollbacks)
-  if (obstacle) await isRead // the question that follows would hide it
+  reportRollbacks(rollbacks)
   return obstacle
 }
 
-/** Settles once the user has closed what has to be read. */
-async function reportRollbacks(rollbacks: readonly GatewayResult<'undo.rollback'>[]) {
+function reportRollbacks(rollbacks: readonly GatewayResult<'undo.rollback'>[]) {
   const restored = rollbacks.reduce((sum, rollback) => sum + (rollback.ok ? rollback.restored : 0), 0)
   if (restored) showAgentToast(t('withdraw_restored'), t('withdraw_restored_body', restored), { variant: 'success' })
-  for (const { notice, warning, places, remarks } of rollbacks) {
+  for (const rollback of rollbacks) {
+    const { notice } = rollback
     if (notice) showAgentToast(t('withdraw_commits_reverted'), notice, { variant: 'success', duration: LONG_TOAST_MS })
-    // A toast is cut short and goes by, and the user needs the place.
-    if (places.length) await showSetAside(places, remarks)
-    else if (warning) showAgentToast(t('withdraw_partly'), warning, { variant: 'info', duration: LONG_TOAST_MS })
+    tellWhatIsLeft(rollback)
   }
 }

@@ -81,7 +81,6 @@ export const TRACE_LABELS = {
   checkpoint_restored: ['Checkpoint 已恢复', 'Checkpoint restored'],
   checkpoint_restored_files: ['已恢复 %d 个文件', 'Files restored: %d'],
   checkpoint_restored_none: ['文件已回到该步骤前', 'The files are as they were before that step'],
-  checkpoint_restored_partly: ['部分改动未还原', 'Some changes were not undone'],
   checkpoint_restore_failed: ['Checkpoint 恢复失败', 'The checkpoint could not be restored'],
   checkpoint_unknown_error: ['未知错误', 'Unknown error'],
 } satisfies Labels

@@ -4,7 +4,8 @@ import { oneLine } from '../../foundation/base/unknown-value.ts'
 import { bridge } from '../core/bridge.ts'
 import { $ } from './dom.ts'
 import { shownReply, shownReport, t } from './i18n.ts'
-import { elementOf, html } from './markup.ts'
+import { icon } from './icons.ts'
+import { elementOf, type Html, type HtmlValue, html } from './markup.ts'
 
 const BODY_CHARS = 240
 const SHOWN_MS = 4800
@@ -20,19 +21,29 @@ export interface ToastOptions {
   onAction?: () => unknown
 }
 
-export function showAgentToast(title: string, body = '', options: ToastOptions = {}) {
-  const { variant = 'success', duration = 0, actionLabel, onAction } = options
+function openToast(title: string, variant: ToastOptions['variant'], content: HtmlValue) {
   const toast = elementOf(html`
     <div class="agent-toast agent-toast-${variant === 'warn' ? 'info' : variant}" role="status">
       <div class="agent-toast-title">${shownReport(title) || t('app_title')}</div>
-      ${body && html`<div class="agent-toast-body selectable">${shownReport(body).slice(0, BODY_CHARS)}</div>`}
-      ${actionLabel && onAction && html`<button type="button" class="btn btn-small agent-toast-action">${actionLabel}</button>`}
+      ${content}
     </div>`)
-
+  $('agent-toast-stack').append(toast)
+  requestAnimationFrame(() => toast.classList.add('show'))
   function dismiss() {
     toast.classList.remove('show')
     setTimeout(() => toast.remove(), FADE_MS)
   }
+  return { toast, dismiss }
+}
+
+export function showAgentToast(title: string, body = '', options: ToastOptions = {}) {
+  const { variant = 'success', duration = 0, actionLabel, onAction } = options
+  const { toast, dismiss } = openToast(title, variant, [
+    body && html`<div class="agent-toast-body selectable">${shownReport(body).slice(0, BODY_CHARS)}</div>`,
+    actionLabel &&
+      onAction &&
+      html`<button type="button" class="btn btn-small agent-toast-action">${actionLabel}</button>`,
+  ])
 
   async function runAction() {
     dismiss()
@@ -44,9 +55,20 @@ export function showAgentToast(title: string, body = '', options: ToastOptions =
   }
 
   toast.querySelector('button')?.addEventListener('click', runAction, { once: true })
-  $('agent-toast-stack').append(toast)
-  requestAnimationFrame(() => toast.classList.add('show'))
   setTimeout(dismiss, Math.max(duration > 0 ? duration : SHOWN_MS, actionLabel ? SHOWN_WITH_ACTION_MS : 0))
+}
+
+/** Whole, and there until the user closes it. The keyboard stays where it is. */
+export function showLastingToast(title: string, content: Html, onButton: (button: HTMLButtonElement) => unknown) {
+  const close = html`<button type="button" class="icon-btn agent-toast-close" title="${t('close')}" aria-label="${t('close')}">${icon('close')}</button>`
+  const { toast, dismiss } = openToast(title, 'info', [close, content])
+  const buttonAt = ({ target }: Event) => (target as Element).closest('button')
+  toast.addEventListener('mousedown', (event) => buttonAt(event) && event.preventDefault())
+  toast.addEventListener('click', (event) => {
+    const button = buttonAt(event)
+    if (button?.classList.contains('agent-toast-close')) dismiss()
+    else if (button) onButton(button)
+  })
 }
 
 export async function showTrayBalloon(fullTitle: string, fullBody = '', variant?: ToastOptions['variant']) {

@@ -564,7 +564,7 @@ test('messages go only once the files are back, also after a crash, and what oth
     await app.page.locator('.msg-turn').last().hover()
     await app.page.locator('[data-action=withdraw]').last().click()
   }
-  const notice = () => app.page.locator('.question-report')
+  const notice = () => app.page.locator('.agent-toast', { has: app.page.locator('code') })
   const read = (name: string) => readFileSync(join(app.workspace, name), 'utf8')
   await send(app.page, 'write')
   await answered(app.page, 'Written.')
@@ -588,11 +588,15 @@ test('messages go only once the files are back, also after a crash, and what oth
   await withdraw()
   await until(() => notice().innerText()).toContain('a.txt')
   const place = await notice().locator('code').innerText()
-  expect(readFileSync(join(place, 'a.txt'), 'utf8')).toBe('mine\n')
+  expect(readFileSync(join(place, 'files/a.txt'), 'utf8')).toBe('mine\n')
   expect(existsSync(join(app.workspace, 'a.txt'))).toBe(false)
   await until(() => questions(app.page)).toEqual([])
-  expect(await app.page.inputValue('#chat-input')).toBe('write')
-  await app.page.keyboard.press('Escape')
+  await app.page.keyboard.type(' it') // the notice leaves the keyboard to the message
+  await until(() => app.page.inputValue('#chat-input')).toBe('write it')
+  await notice().getByRole('button', { name: '关闭' }).click()
+  await until(() => notice().count()).toBe(0)
+  await app.page.keyboard.type(' again')
+  expect(await app.page.inputValue('#chat-input')).toBe('write it again')
 
   await send(app.page, 'more')
   await until(() => answers(app.page)).toEqual(['half'])

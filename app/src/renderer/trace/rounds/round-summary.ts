@@ -2,6 +2,7 @@
 
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import type { TraceEntry } from '../../../foundation/messages/run-events.ts'
+import { tellWhatIsLeft } from '../../chat/set-aside-notice.ts'
 import { rollbackToBatchCheckpoint } from '../../turn/records/turn-undo.ts'
 import { setTextIfChanged } from '../../ui/dom.ts'
 import { t } from '../../ui/i18n.ts'
@@ -12,7 +13,6 @@ import type { TraceView } from '../trace-view.ts'
 import { thinkingRoundSummaryParts } from './summary-labels.ts'
 
 const SEPARATOR = ' · '
-const WARNING_MS = 8000
 
 const newSeparator = () => newElement('span', 'msg-thinking-round-summary-sep', SEPARATOR)
 
@@ -22,11 +22,11 @@ async function restoreCheckpoint(turnId: string, batchId: string) {
   try {
     const result = await rollbackToBatchCheckpoint(turnId, batchId)
     if (!('restored' in result)) return fail(result.error)
-    const { ok, errors, restored, warning } = result
+    tellWhatIsLeft(result)
+    const { ok, errors, restored } = result
     if (!ok || errors.length) return fail(errors[0]?.error)
     const text = restored ? t('checkpoint_restored_files', restored) : t('checkpoint_restored_none')
     showAgentToast(t('checkpoint_restored'), text, { variant: 'success' })
-    if (warning) showAgentToast(t('checkpoint_restored_partly'), warning, { variant: 'info', duration: WARNING_MS })
   } catch (error) {
     fail(messageOf(error))
   }
