@@ -8,7 +8,7 @@ import { unpackMessageMeta } from '../../foundation/messages/message-meta.ts'
 import type { TraceTool } from '../../foundation/messages/run-events.ts'
 import type { GatewayResult } from '../../gateway/methods.ts'
 import { isMcpServerToolName } from '../../services/mcp/tool-name.ts'
-import { putBackComposerContent } from '../composer/composer-text.ts'
+import { recallQuestion } from '../composer/composer-text.ts'
 import { pauseComposerQueue } from '../composer/queue/send-queue.ts'
 import { bridge } from '../core/bridge.ts'
 import { gatewayCall, gwState } from '../core/gateway.ts'
@@ -116,7 +116,7 @@ export async function withdrawUserTurn(msgIndex: number) {
       showAgentToast(t('withdraw_lasting'), t('withdraw_sent', sent), { variant: 'warn', duration: LONG_TOAST_MS })
     forgetTracedArtifacts(sessionId)
     removeFromView(sessionId, removed)
-    putBackComposerContent(sessionId, {
+    recallQuestion(sessionId, {
       text: inputText || question.displayContent || '',
       attachments: attachments.map((reference) => ({ originalName: '', path: '', size: 0, ...reference })),
     })

@@ -12,7 +12,7 @@ import {
 import { loadMissingPreviews } from './attachments/add-attachments.ts'
 import { setPendingAttachments } from './attachments/attachment-chips.ts'
 import type { PendingAttachment } from './attachments/pending-attachment.ts'
-import { cloneAttachmentSnapshot } from './attachments/pending-attachment.ts'
+import { cloneAttachmentSnapshot, storedAttachment } from './attachments/pending-attachment.ts'
 import { updateComposerMentionMenu } from './mention-menu.ts'
 
 export interface ComposerContent {
@@ -46,6 +46,23 @@ export function putBackComposerContent(sessionId: string, { text, attachments }:
   if (sessionId === currentSessionId) return setComposerContent({ text: join(chatInput.value), attachments: all })
   setSessionComposerDraft(sessionId, join(getSessionComposerDraft(sessionId)))
   setPendingAttachments(all, sessionId)
+}
+
+/** By session, what the last turn that was taken back has found there and what it has left. */
+const recalled = new Map<string, Record<'before' | 'after', ComposerContent>>()
+
+const isSame = (one: ComposerContent, other: ComposerContent) =>
+  one.text === other.text &&
+  JSON.stringify(one.attachments.map(storedAttachment)) === JSON.stringify(other.attachments.map(storedAttachment))
+
+/** The question of a turn that is taken back replaces that of the one taken back before, unless the user has changed it. */
+export function recallQuestion(sessionId: string, question: ComposerContent) {
+  if (sessionId !== currentSessionId) return putBackComposerContent(sessionId, question)
+  const [now, last] = [readComposerContent(), recalled.get(sessionId)]
+  const before = last && isSame(now, last.after) ? last.before : now
+  setComposerContent(before)
+  putBackComposerContent(sessionId, question)
+  recalled.set(sessionId, { before, after: readComposerContent() })
 }
 
 /** The stored draft goes too, or a switch away and back would bring back what was sent. */
