@@ -14,7 +14,7 @@ import { writeFiles } from '../../fixtures/files/write-files.ts'
 import { TINY_SERVER } from '../../fixtures/servers/mcp-programs.ts'
 import { until } from '../../fixtures/waiting.ts'
 import { showPane, workIn } from '../panes/pane-steps.ts'
-import { answered, newChat, reload, send, textOfRequest, view, viewedSession } from '../sessions/session-steps.ts'
+import { answered, reload, send, textOfRequest, view, viewedSession } from '../sessions/session-steps.ts'
 import { NEVER, stored } from './turn-steps.ts'
 
 const PNG = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg=='
@@ -283,7 +283,7 @@ test('a finished planner run that is killed before its answer is stored gives it
 })
 
 test('a plan that was stopped for another question leaves the pane, and can go on later', async () => {
-  const [mayAnswer, mayFinish] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
+  const mayAnswer = Promise.withResolvers<void>()
   let isStopped = false
   const { app } = await startInRepository(
     plannerModel({
@@ -292,10 +292,7 @@ test('a plan that was stopped for another question leaves the pane, and can go o
       work: (turn) =>
         turn.worker === 'B' && !isStopped
           ? { reasoning: '卡住了', holdEnd: NEVER }
-          : {
-              ...acting(turn, writeCall(`${turn.taskId}.txt`, 'new\n')),
-              holdEnd: isStopped && turn.hasActed ? mayFinish.promise : undefined,
-            },
+          : acting(turn, writeCall(`${turn.taskId}.txt`, 'new\n')),
     }),
   )
   const { page, project } = app
@@ -313,13 +310,7 @@ test('a plan that was stopped for another question leaves the pane, and can go o
   await changeIds(page).toEqual([])
 
   await reload(page)
-  const asked = await viewedSession(page)
   await send(page, '')
-  await page.getByText('先做 b').first().waitFor()
-  await newChat(page)
-  mayFinish.resolve()
-  await page.locator('.agent-toast', { hasText: '另一个对话里的计划已完成' }).waitFor()
-  await view(page, asked)
   await answered(page, PLANNER_ANSWER)
   await changeIds(page).toEqual(['A::a.txt', 'B::b.txt'])
 

@@ -77,10 +77,6 @@ export const PLAN_REVIEW_LABELS = {
 
   review_waiting: ['待合并变更', 'Changes to apply'],
   review_waiting_body: ['请在侧栏「变更」中逐文件审核并应用', 'Review and apply them file by file under “Changes”'],
-  review_waiting_elsewhere: [
-    '另一个对话里的计划已完成：请打开那个对话，在侧栏「变更」中审核并应用',
-    'A plan in another conversation is done: open that one, then review and apply them under “Changes”',
-  ],
   review_plan_running: ['Plan 执行中', 'The plan is running'],
   review_plan_running_body: ['请等待 Plan 完成后再应用变更', 'Wait for its end before you apply changes'],
   review_none_selected: ['未选择文件', 'No file selected'],

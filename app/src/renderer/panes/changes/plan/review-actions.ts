@@ -59,10 +59,10 @@ export async function openWorktreeReviewAfterPlan(runId: string, sessionId: stri
   updatePendingRow(sessionId, { ...run, live: false })
   if (await hasChangesToReview(run)) {
     waitForReview(run)
-    const isInView = sessionId === currentSessionId
-    if (isInView) openWorktreeReviewPane()
-    const body = t(isInView ? 'review_waiting_body' : 'review_waiting_elsewhere')
-    showAgentToast(t('review_waiting'), body, { variant: 'info' })
+    if (sessionId === currentSessionId) {
+      openWorktreeReviewPane()
+      showAgentToast(t('review_waiting'), t('review_waiting_body'), { variant: 'info' })
+    }
     return true
   }
   const isNotGit = getPendingWorktreeApply(sessionId)?.traceFallbackReason === 'not_git'
