@@ -101,25 +101,10 @@ export function assertUserTextSeen(
   const isUnknown = !known?.state && !isSeenInTurn
   if (isUnknown && since !== undefined && changedAt >= since && !isKnownToAnyone(fileKey, state)) return
   note(place, { ...known, inTurn })
-  const suggestedFix = '先用 fs_read_file 重新读取，保留用户的改动；小处修改用 fs_edit'
-  if (files.get(placeOf(USER, fileKey))?.state === state)
-    throw codedError(
-      'FILE_SAVED_BY_USER',
-      `用户亲手改过并保存了这个文件，你还没有看过他的改动，所以没有覆盖：${path}`,
-      { retryable: false, suggestedFix },
-    )
-  if (isUnknown)
-    throw codedError(
-      'FILE_NOT_SEEN',
-      `这个文件已经存在，里面可能是别人的或别的对话的内容，你还没有看过，所以没有覆盖：${path}`,
-      {
-        retryable: false,
-        suggestedFix: '先用 fs_read_file 读取；内容还有用就合并进去，或另取一个文件名；用户要的就是换掉它，就再写一次',
-      },
-    )
-  throw codedError(
-    'FILE_CHANGED_SINCE_READ',
-    `这个文件在你上次读写之后又被改过（可能是用户在别的编辑器里改的，也可能是你自己的命令改的），你还没有看过现在的内容，所以没有覆盖：${path}`,
-    { retryable: false, suggestedFix: `${suggestedFix}；改动全是你自己的脚本写的，就再写一次` },
-  )
+  const message = `这个文件里有你还没有看过的内容（可能是用户或别的对话写的），所以没有覆盖：${path}`
+  throw codedError('FILE_NOT_SEEN', message, {
+    retryable: false,
+    suggestedFix:
+      '先用 fs_read_file 读取，保留别人写的；小处修改用 fs_edit，或另取一个文件名。确实要整篇换掉，就再写一次',
+  })
 }

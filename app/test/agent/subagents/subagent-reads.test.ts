@@ -46,6 +46,6 @@ test('what a sub-agent has read, the agent that sent it out has not seen', async
   expect(await run([read('letter.md'), read('chapter.md')])).toEqual([])
   put('letter.md', 'Tuesday, mended by hand')
   expect(await run([read('letter.md')], 1)).toEqual([])
-  expect(await run([write('letter.md')])).toEqual(['FILE_CHANGED_SINCE_READ'])
+  expect(await run([write('letter.md')])).toEqual(['FILE_NOT_SEEN'])
   expect(await run([write('chapter.md')])).toEqual(['FILE_SEEN_IN_PART'])
 })

@@ -105,7 +105,7 @@ test('each turn is refused anew to replace what its agent has not seen', async (
   expect(files()).toEqual([letter, chapter])
   await turn({ userText: 'No, leave mine. Write one for the office.' })
   const [refused, allowed] = service.requests.slice(-2).map(({ body }) => JSON.stringify(body.messages.slice(-2)))
-  expect(refused).toMatch(/FILE_CHANGED_SINCE_READ.*FILE_SEEN_IN_PART/)
+  expect(refused).toMatch(/FILE_NOT_SEEN.*FILE_SEEN_IN_PART/)
   expect(allowed, 'who writes again in the same turn knows what he does').not.toContain('FILE_')
   expect(files()).toEqual(['mine\n', 'mine\n'])
 })

@@ -267,7 +267,7 @@ test.each(places)('what others put into a file since the agent saw it is not rep
   await fs['fs.read_file']({ filePath: 'a.txt' })
   for (const text of ['typed elsewhere', 'typed there again']) {
     put('a.txt', text)
-    await expect(write('new')).rejects.toMatchObject({ code: 'FILE_CHANGED_SINCE_READ' })
+    await expect(write('new')).rejects.toMatchObject({ code: 'FILE_NOT_SEEN' })
     expect(get('a.txt').toString()).toBe(text)
     await write('new') // knowingly
   }
@@ -276,7 +276,7 @@ test.each(places)('what others put into a file since the agent saw it is not rep
   // An edit changes its own place in the newest text, and shows the agent nothing of the rest.
   put('a.txt', 'one\ntwo\ntyped elsewhere')
   expect(await edit('one', '1')).toMatchObject({ ok: true })
-  await expect(write('1\n2')).rejects.toMatchObject({ code: 'FILE_CHANGED_SINCE_READ' })
+  await expect(write('1\n2')).rejects.toMatchObject({ code: 'FILE_NOT_SEEN' })
   expect(get('a.txt').toString()).toBe('1\ntwo\ntyped elsewhere')
 
   // The next turn may still have its own text before it, in an answer.
@@ -284,7 +284,7 @@ test.each(places)('what others put into a file since the agent saw it is not rep
   await write('a letter')
   put('a.txt', 'a letter, mended by hand')
   createdAt += 1000
-  await expect(write('a letter, and a greeting')).rejects.toMatchObject({ code: 'FILE_CHANGED_SINCE_READ' })
+  await expect(write('a letter, and a greeting')).rejects.toMatchObject({ code: 'FILE_NOT_SEEN' })
 })
 
 test('what the user saves while an agent is at work is not replaced unseen, also after an edit of it', async () => {
@@ -297,7 +297,7 @@ test('what the user saves while an agent is at work is not replaced unseen, also
   await runAs(scope, () => fs['fs.write_file']({ filePath, data: 'Monday: Porto' }), true)
   await fs['fs.edit_file']({ filePath, oldString: 'Monday', newString: 'Tuesday', ...turn })
   const write = fs['fs.write_file']({ filePath, data: 'Tuesday', ...turn })
-  await expect(write).rejects.toMatchObject({ code: 'FILE_SAVED_BY_USER' })
+  await expect(write).rejects.toMatchObject({ code: 'FILE_NOT_SEEN' })
 })
 
 test.each(places)('a file that the agent has read in part is not replaced by that part, %s', async (place) => {
@@ -345,7 +345,7 @@ test('no conversation replaces what it has never seen, only what the commands of
 
   await fs['fs.read_file']({ filePath: 'quoted.md', shownChars: 100 })
   put('quoted.md', 'Monday, mended by hand')
-  await expect(write('quoted.md')).rejects.toMatchObject({ code: 'FILE_CHANGED_SINCE_READ' })
+  await expect(write('quoted.md')).rejects.toMatchObject({ code: 'FILE_NOT_SEEN' })
 
   record.shellMutated = false
   await expect(write('unseen.md'), 'saved by the user meanwhile').rejects.toMatchObject({ code: 'FILE_NOT_SEEN' })
@@ -382,7 +382,7 @@ test.each(places)('where nothing can be taken back, no agent replaces a file uns
   await expect(write("Bob's order")).rejects.toMatchObject({ code: 'FILE_NOT_SEEN' })
   await fs['fs.read_file']({ filePath: 'orders.txt' })
   put('orders.txt', "Ann's order, mended by hand")
-  await expect(write("Ann's order and Bob's")).rejects.toMatchObject({ code: 'FILE_CHANGED_SINCE_READ' })
+  await expect(write("Ann's order and Bob's")).rejects.toMatchObject({ code: 'FILE_NOT_SEEN' })
   expect(get('orders.txt').toString()).toBe("Ann's order, mended by hand")
   expect(await write('both'), 'knowingly').toMatchObject({ ok: true })
   expect(await write('both, later')).toMatchObject({ ok: true })

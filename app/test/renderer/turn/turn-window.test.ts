@@ -85,7 +85,7 @@ test('a turn with tools is shown and stored, the next one builds on it, and a re
   writeFileSync(join(app.workspace, 'a.txt'), 'mended by hand\n')
   await send(app.page, 'write it again')
   await answered(app.page, 'It was changed.')
-  expect(textOfRequest(app.model.requests.at(-1)!)).toContain('FILE_CHANGED_SINCE_READ')
+  expect(textOfRequest(app.model.requests.at(-1)!)).toContain('FILE_NOT_SEEN')
   expect(readFileSync(join(app.workspace, 'a.txt'), 'utf8')).toBe('mended by hand\n')
 })
 

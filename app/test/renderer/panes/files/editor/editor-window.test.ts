@@ -331,7 +331,7 @@ test('the agent replaces no text that the user has saved since it last saw the f
   await saveButton(page).click()
   await until(() => read('notes.txt')).toBe('one\ntwo\n')
   saved.resolve()
-  expect(textOfRequest(await app.model.received(3))).toContain('FILE_SAVED_BY_USER')
+  expect(textOfRequest(await app.model.received(3))).toContain('FILE_NOT_SEEN')
   await answered(page, 'Written.')
   expect(read('notes.txt')).toBe('ONE\ntwo\n')
 })
