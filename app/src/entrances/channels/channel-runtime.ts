@@ -10,8 +10,7 @@ import { type InboundMessage, startWecomChannelClient, type WecomClient, type We
 import type { ChannelAttachment } from './wecom/frames.ts'
 
 /** The whole group reads it, so it tells no paths or details. Waiting mends neither a refused key nor an empty account. */
-const GENERAL_FAILURE =
-  '处理失败，请再试一次。还是不行的话，等待没有用，要由这台电脑的用户处理：例如模型的密钥失效或额度用完（原因已记入电脑端的日志）'
+const GENERAL_FAILURE = '处理失败（原因已记入电脑端的日志）。再试还是不行的话，请这台电脑的用户处理。'
 /** Half a price list would stand there as if it were whole. */
 const INCOMPLETE_NOTE = '（回答没能全部送达，全文在电脑端的会话里。）'
 

@@ -4,7 +4,7 @@ import type { ToolArgs } from '../../agent/catalog/tool-names.ts'
 import { runMainTurn } from '../../agent/turn/main-turn.ts'
 import { askerOf } from '../../agent/turn/session-turns.ts'
 import { assertCoreReady, userError } from '../../agent/turn/turn-model.ts'
-import { codeOf, trimmed } from '../../foundation/base/unknown-value.ts'
+import { codeOf, messageOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { bindSessionWorkspace, isReusableSessionRow } from '../../gateway/session-workspace-bind.ts'
 import type { Services } from '../services.ts'
 import { type FetchedAttachment, prepareAttachments } from './attachments.ts'
@@ -18,7 +18,6 @@ export const CHANNEL_ABORTED_NOTE = '（频道任务已中止）'
 const FOLDER_GONE = '这个对话所在的项目文件夹已经不在电脑上了，对话已切回频道的默认工作空间。请把这条消息再发一次。'
 /** It is tried again for half an hour, and the chat would see nothing but "received". */
 const MODEL_AWAY = '暂时连不上模型，正在自动重试，恢复后会接着回答…'
-const DEFAULT_GONE = '频道的默认工作空间已经不在电脑上了，请在电脑端的「设置 → 频道」里另选一个。'
 
 export interface ChannelTurnContext extends Omit<InboundMessage, 'reply' | 'attachments'> {
   channelId: string
@@ -112,7 +111,7 @@ export async function runChannelTurn(deps: ChannelTurnDeps, message: ChannelTurn
     return content
   } catch (error) {
     if (codeOf(error) !== 'WORKSPACE_MISSING') throw error
-    if (workspacePath === (channel.workspacePath ?? '')) throw userError(DEFAULT_GONE)
+    if (workspacePath === (channel.workspacePath ?? '')) throw new Error(messageOf(error)) // its path is for the log
     // Nobody in the chat could move it: without its folder no turn begins.
     store.setConversationWorkspace(channelId, conversationKey, '')
     throw userError(FOLDER_GONE)
