@@ -211,11 +211,7 @@ export function createMcpManager({ mcpStore, loadUpkeep, runtime }: McpManagerDe
     } catch (error) {
       return refusal('MCP_CREDENTIAL_UI_UNAVAILABLE', messageOf(error) || '无法弹出输入框')
     }
-    // The old credential may have run out; nothing shows that the user has typed a new one.
-    const next = server.configured
-      ? 'configured 本来就是 true，看不出他填了没有：先结束这一轮，请他保存后告诉你，再重试。'
-      : '保存后用 action=list 复查该服务 configured 是否变 true。'
-    const note = `已在界面上为「${name}」打开凭据输入框，等用户填写并保存。**别让用户把 Key 贴进对话**；${next}`
+    const note = `已在界面上为「${name}」打开凭据输入框，等用户填写并保存。**别让用户把 Key 贴进对话**；保存后用 action=list 复查该服务 configured 是否变 true。`
     return { ok: true, action: 'request_credential', id, requested: true, fields, note }
   }
 
