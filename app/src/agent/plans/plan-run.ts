@@ -4,7 +4,6 @@ import { fileNameOf } from '../../foundation/base/file-name.ts'
 import { fieldsOf, isGiven, textOf } from '../../foundation/base/unknown-value.ts'
 import { getRotatingLog } from '../../foundation/logs/rotating-log.ts'
 import type { TraceEntry } from '../../foundation/messages/run-events.ts'
-import { requireWorkspaceFolder } from '../../foundation/workspace/workspace-folder.ts'
 import { factsOf } from '../catalog/tool-catalog.ts'
 import { mayHaveActed } from '../catalog/tool-sets.ts'
 import { GOAL_TOOLS } from '../catalog/tools/goal-tools.ts'
@@ -51,14 +50,6 @@ function resolvePlanModel(userData: string, { modelRoute: route, model }: PlanRe
   }
 }
 
-/** A plan keeps its own: to choose another for its conversation, as a chat is told to, does not help it. */
-async function requirePlanFolder(path?: string) {
-  await requireWorkspaceFolder(path).catch((cause) => {
-    const advice = '请把它放回原处或重新挂载，或编辑这个计划，另选工作空间'
-    throw new Error(`找不到计划的工作空间文件夹 ${path}。${advice}`, { cause })
-  })
-}
-
 async function buildPlanMessages(ctx: PlanRunContext, plan: PlanRecord) {
   const system = await buildPlanSystemMessage(ctx, plan, ctx.userText)
   const history = await loadRecentTurnMessages(ctx.gateway, ctx.sessionId, undefined, ctx.userMessageId)
@@ -89,7 +80,6 @@ export async function runPlanAgentLoop(ctx: PlanRunContext, plan: PlanRecord): P
   const { userData, userText } = ctx
   if (!plan.prompt) throw new Error('计划缺少 prompt')
   if (!ctx.coreBridge?.isReady()) throw new Error(`Agent 需要 zolvar-core 就绪（请运行 ${CORE_BUILD_COMMAND} 并重启）`)
-  await requirePlanFolder(ctx.workspacePath)
   const turnModel = resolvePlanModel(userData, plan)
   const facts = { modelId: turnModel.llmModel, mutatingToolCalls: 0 }
   let isHostAway = false

@@ -82,8 +82,6 @@ export const EXTENSION_PHRASES: Phrases = {
     'There are {n} tasks already, which is the limit: delete one first',
   '计划绑定的模型不可用（{}），请在「模型设置」检查该模型/供应商是否仍启用':
     'The task’s model is unavailable ({}). Check in the settings that it is still enabled',
-  '找不到计划的工作空间文件夹 {}。请把它放回原处或重新挂载，或编辑这个计划，另选工作空间':
-    'The task’s workspace folder {} is not there. Put it back or mount it again, or edit the task and choose another workspace',
   本次运行被中断: 'This run was cut off',
   应用在计划执行期间退出或重启: 'The program quit or restarted while the task ran',
   '到点时程序没有运行，这次没有执行': 'The program was not running at that time, so the task did not run',

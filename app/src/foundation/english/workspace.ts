@@ -46,8 +46,8 @@ export const WORKSPACE_PHRASES: Phrases = {
   联网抓取未授权: 'Fetching from the web is off in the permissions',
   浏览器自动化未授权: 'The browser is off in the permissions',
 
-  '找不到工作空间文件夹 {}。请把它放回原处或重新挂载，或在输入框下方另选工作空间':
-    'The workspace folder {} is not there. Put it back or mount it again, or choose another workspace below the message box',
+  '找不到工作空间文件夹 {}。请把它放回原处或重新挂载，或另选工作空间':
+    'The workspace folder {} is not there. Put it back or mount it again, or choose another workspace',
   未设置工作空间: 'No workspace is set',
   未选择工作空间: 'No workspace is set',
   未设置工作区: 'No workspace is set',

@@ -16,6 +16,6 @@ export async function requireWorkspaceFolder(path: string | null | undefined): P
 }
 
 export function missingWorkspace(path: string): Error {
-  const message = `找不到工作空间文件夹 ${path}。请把它放回原处或重新挂载，或在输入框下方另选工作空间`
+  const message = `找不到工作空间文件夹 ${path}。请把它放回原处或重新挂载，或另选工作空间`
   return codedError('WORKSPACE_MISSING', message, { userSafe: true })
 }
