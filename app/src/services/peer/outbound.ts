@@ -36,18 +36,6 @@ export interface PeerSendResult extends Delivery {
   timeout?: boolean
 }
 
-interface UnreceiptedLetter {
-  id: string
-  text: string
-  sessionId: string
-  address: string
-  peerId: string
-  /** Its connection has ended without one. */
-  isLost: boolean
-  /** Which proves more than a receipt. */
-  isAnswered: boolean
-}
-
 export type PeerOutbound = ReturnType<typeof createPeerOutbound>
 
 /** A peer that gave no receipt was reached, and may have the text: sending it again would be wrong. */
@@ -80,12 +68,13 @@ export function createPeerOutbound(
 ) {
   /** Where broadcasts are blocked, this keeps a peer in the list that was reached once: each of its programs. */
   const learnedPeers = new Map<string, Sighting>()
-  const awaitingReplies = new Map<string, { peerId: string; sessionId: string; settle(text: string): void }>()
-  /**
-   * Letters that have neither a receipt nor an answer. When the last one of a session has lost its receipt and is sent
-   * again, it keeps its id: the peer takes it once.
-   */
-  const unreceipted = new Set<UnreceiptedLetter>()
+  /** Under way, or waited on for an answer; by their ids. */
+  const letters = new Map<
+    string,
+    { peerId: string; sessionId: string; isAwaited: boolean; settle(text: string): void }
+  >()
+  /** By session and peer, the last one without a receipt. Sent again, it keeps its id: the peer takes it once. */
+  const unreceipted = new Map<string, { id: string; text: string }>()
 
   async function exchange(target: PeerTarget, envelope: EnvelopeInput, onMet?: (peerId: string) => void) {
     const answer = await client.send(target, envelope, onMet)
@@ -136,36 +125,36 @@ export function createPeerOutbound(
     store.linkSession(sessionId, target.peerId ?? '')
 
     const address = addressOf(target)
-    const earlier = unreceipted
-      .values()
-      .filter((letter) => letter.isLost && letter.sessionId === sessionId)
-      .find(({ peerId, address: at }) => peerId === target.peerId || at === address)
+    const placeOf = (peerId = '') => `${sessionId}|${peerId}`
+    const earlier = unreceipted.get(placeOf(target.peerId ?? findPeer(address)?.peerId))
     const id = earlier?.text === text ? earlier.id : newMessageId()
-    const letter: UnreceiptedLetter = { id, text, sessionId, address, peerId: '', isLost: false, isAnswered: false }
-    const replied = Promise.withResolvers<string>()
+    const answer = Promise.withResolvers<string>()
+    let isAnswered = false
+    let place = ''
+    function settle(text: string) {
+      isAnswered = true
+      answer.resolve(text)
+    }
+    /** Before the envelope goes out: a reply may overtake the acknowledgement. */
     function onMet(peerId: string) {
-      unreceipted.add(Object.assign(letter, { peerId }))
+      place = placeOf(peerId)
+      letters.set(id, { peerId, sessionId, isAwaited: input.expectReply === true, settle })
       if (isStaticPeerId(target?.peerId ?? '')) store.linkSession(sessionId, peerId)
-      // Before the envelope goes out: a reply may overtake the acknowledgement.
-      if (input.expectReply) awaitingReplies.set(id, { peerId, sessionId, settle: replied.resolve })
     }
     try {
       const envelope = { id, type: 'message', text, fromSessionId: sessionId, hops: hops + 1, roomId } as const
       const delivery = await exchangeAnywhere(target, envelope, onMet)
-      const result = letter.isAnswered
-        ? { ...delivery, ok: true, error: undefined }
-        : normalizeSendResult(delivery, address)
+      const result = isAnswered ? { ...delivery, ok: true, error: undefined } : normalizeSendResult(delivery, address)
       const { ok, error = null } = result
-      letter.isLost = error === 'ACK_TIMEOUT'
-      if (earlier && (ok || letter.isLost)) unreceipted.delete(earlier)
-      if (!letter.isLost) unreceipted.delete(letter)
+      if (error === 'ACK_TIMEOUT') unreceipted.set(place, { id, text })
+      else if (ok) unreceipted.delete(place)
       emit({ kind: 'sent', peer: target.name ?? address, ok, error, sessionId, roomId: roomId || null })
       if (!ok || !input.expectReply || isLeftUnanswered(result)) return result
       const waitMs = Math.max(SHORTEST_REPLY_WAIT_MS, input.timeoutMs || limits().peerReplyTimeoutMs)
-      const reply = await withTimeout(replied.promise, waitMs, { mode: 'null', unref: true })
+      const reply = await withTimeout(answer.promise, waitMs, { mode: 'null', unref: true })
       return { ...result, reply, timeout: reply === null }
     } finally {
-      awaitingReplies.delete(id)
+      letters.delete(id)
     }
   }
 
@@ -174,20 +163,17 @@ export function createPeerOutbound(
     return peer ? sendToPeer({ peer, text, sessionId }) : { ok: false, error: 'PEER_NOT_LINKED' }
   }
 
-  /** Only the peer that was asked can end the wait. */
+  /** Only the peer that was asked can answer. */
   function resolveReply(peerId: string, inReplyTo: string | null, text: string) {
-    for (const letter of unreceipted) {
-      if (letter.id !== inReplyTo || letter.peerId !== peerId) continue
-      letter.isAnswered = true
-      unreceipted.delete(letter)
-    }
-    const waiting = awaitingReplies.get(inReplyTo ?? '')
-    if (waiting?.peerId === peerId) waiting.settle(text)
+    const letter = letters.get(inReplyTo ?? '')
+    if (letter?.peerId === peerId) letter.settle(text)
+    for (const [place, { id }] of unreceipted)
+      if (id === inReplyTo && place.endsWith(`|${peerId}`)) unreceipted.delete(place)
   }
 
   /** Whether a turn of that session goes on only when the peer has answered. */
-  const isAwaiting = (askedPeerId: string, askingSessionId: string) =>
-    awaitingReplies.values().some(({ peerId, sessionId }) => peerId === askedPeerId && sessionId === askingSessionId)
+  const isAwaiting = (peerId: string, sessionId: string) =>
+    letters.values().some((letter) => letter.isAwaited && letter.peerId === peerId && letter.sessionId === sessionId)
 
   return {
     isAwaiting,
