@@ -58,7 +58,7 @@ test('a review follows the running plan, guards the user’s edits, and ends onl
   await toast('请在侧栏「变更」中逐文件审核并应用')
   await textsOf('#changes-summary').toEqual(['无 worktree 待审文件'])
   await page.click('#changes-review-dismiss')
-  await page.getByText('这次运行的改动现在读不出来').waitFor()
+  await page.getByText('不能恢复').waitFor()
   await page.keyboard.press('Escape')
   rmSync(broken)
   const session = await viewedSession(page)

@@ -102,12 +102,8 @@ export const PLAN_REVIEW_LABELS = {
     'Part of the plan’s work was not delivered. It is in .zolvar/worktrees/%s',
   ],
   review_dismiss_confirm: [
-    '放弃这次运行的 %d 处文件改动？它们会连同分支一起删除，不能恢复。',
-    'Discard the %d change(s) of this run? They are deleted with their branches, and can’t be restored.',
-  ],
-  review_dismiss_unread: [
-    '这次运行的改动现在读不出来：%s\n\n仍要全部放弃？它们会连同分支一起删除，不能恢复。',
-    'The changes of this run can’t be read: %s\n\nDiscard them all the same? They are deleted with their branches, and can’t be restored.',
+    '放弃这次运行的全部改动？它们会连同分支一起删除，不能恢复。',
+    'Discard all changes of this run? They are deleted with their branches, and can’t be restored.',
   ],
   review_dismissed: ['已放弃变更', 'Changes discarded'],
   review_dismissed_body: ['Worktree 变更已丢弃', 'The changes of the worktrees are gone'],

@@ -188,8 +188,7 @@ export async function dismissWorktreeReview() {
   if (row.live || !row.runId) removePendingRow(row.sessionId)
   else {
     const { changes, error } = await readRunChanges(row)
-    const question = error ? t('review_dismiss_unread', error) : t('review_dismiss_confirm', changes.length)
-    if ((changes.length || error) && !(await confirmDialog(question))) return
+    if ((changes.length || error) && !(await confirmDialog(t('review_dismiss_confirm')))) return
     await giveUpResumeCheckpoint(row.runId, row.sessionId) // first: it must never outlast the work that it counts on
     const failure = await closeReview({ ...row, runId: row.runId }, DISCARD)
     reportKnowledgePlanOutcome(row.sessionId, 'skipped')
