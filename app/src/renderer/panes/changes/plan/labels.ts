@@ -91,8 +91,8 @@ export const PLAN_REVIEW_LABELS = {
   review_applied: ['已应用到工作区', 'Applied to the workspace'],
   review_applied_body: ['已写回 %d 个文件', '%d file(s) written'],
   review_applied_rest: [
-    '。未勾选的 %d 个文件没有应用，留在仓库的 zolvar/agent- 分支上，分支名里有 %s；点「恢复备份」可以重新审核',
-    '. %d unticked file(s) were not applied: branches of the repository keep them, named zolvar/agent- and %s. “Restore backup” offers all for review again',
+    '。其余 %d 个没有应用，点「恢复备份」可以重新审核',
+    '. The other %d were not applied: “Restore backup” offers all for review again',
   ],
   review_applied_partly: ['已写回 %d 个文件，%d 项失败：', '%d file(s) written, %d failed: '],
   review_apply_failed: ['应用失败', 'Not applied'],
@@ -109,10 +109,6 @@ export const PLAN_REVIEW_LABELS = {
   review_dismissed_body: ['Worktree 变更已丢弃', 'The changes of the worktrees are gone'],
   review_restored: ['已恢复备份', 'Backup restored'],
   review_restored_body: ['%d 个文件已恢复到应用之前', '%d file(s) put back as before the apply'],
-  review_copy_lost: [
-    '有执行器的改动不在这次审核里，留在仓库的 zolvar/agent- 分支上，分支名里有 %s',
-    'Some workers’ changes are not in this review: branches of the repository keep them, named zolvar/agent- and %s',
-  ],
   review_restore_failed: ['恢复失败', 'Not restored'],
   review_set_aside: ['%d 个文件在应用之后又改过', '%d file(s) had been edited since the apply'],
   review_set_aside_body: ['改过的内容另存在 %s', 'The edited versions are kept in %s'],

@@ -28,9 +28,6 @@ interface ReviewedRun {
 
 const DISCARD = { archive: false, allowDiscardUncommitted: true, deleteBranches: true }
 
-/** Of what is out of the pane now: the text is all that leads to it. */
-const KEPT_TOAST = { duration: 15_000 }
-
 const distinct = <T>(values: readonly T[]) => [...new Set(values)]
 
 /** Archives the run unless told otherwise. Answers why its worktrees are still there, if they are. */
@@ -155,8 +152,8 @@ async function applyChanges(run: ReviewedRun, selected: readonly WorktreeChange[
   if (done?.ok) {
     const left = changes.filter(({ isApplied, repoPath }) => !isApplied && !paths.includes(repoPath))
     const leftCount = distinct(left.map(({ repoPath }) => repoPath)).length
-    const rest = leftCount ? t('review_applied_rest', leftCount, runId) : ''
-    showAgentToast(t('review_applied'), t('review_applied_body', done.applied) + rest, rest ? KEPT_TOAST : {})
+    const rest = leftCount ? t('review_applied_rest', leftCount) : ''
+    showAgentToast(t('review_applied'), t('review_applied_body', done.applied) + rest)
     await closeReview(run)
     if (!rowUnderReview()) void startGoalTurn(sessionId) // it has waited for this
   } else {
@@ -234,7 +231,7 @@ export async function restoreLastApply() {
   }
   forgetLastApply(sessionId)
   waitForReview({ runId, sessionId, undoTurnId })
-  if (lost.length) showAgentToast(t('review_copy_lost', runId), lost.join('\n'), { variant: 'warn', ...KEPT_TOAST })
+  if (lost.length) showAgentToast(t('review_load_failed'), lost.join('\n'), { variant: 'warn' })
   showAgentToast(t('review_restored'), t('review_restored_body', done.restored.length))
   reloadChangesPane()
 }
