@@ -43,7 +43,7 @@ test('conflicts and the user’s uncommitted work are written only by their own 
   expect(textOf(root, 'mine')).toBe('edited')
 
   await cleanupRunWorktrees(root, 'r') // by a clean-up, say, while the choice was on screen
-  expect(await applyRunWorktreeChanges(root, 'r', chosen)).toMatchObject({ ok: false, applied: 0 })
+  expect(await applyRunWorktreeChanges(root, 'r', chosen)).toMatchObject({ applied: 0, empty: true })
 })
 
 test('nor is work overwritten unasked that git status does not show: committed since, ignored or hidden', async () => {

@@ -65,12 +65,6 @@ function objectionTo(change: WorktreeChange, options: ApplyOptions): ApplyError 
   return null
 }
 
-/** Its copy may have been archived, or emptied, since the choice was made: "applied" would be taken for the work itself. */
-function findGone(changes: WorktreeChange[], { changeIds }: ApplyOptions): ApplyError[] {
-  const gone = changeIds?.filter((id) => !changes.some(({ changeId }) => changeId === id)) ?? []
-  return gone.map((id) => ({ repoPath: id, error: `这项改动已不在计划的副本里，没有写入：${id}` }))
-}
-
 const sourceOf = ({ worktreePath, repoPath }: WorktreeChange) => ({ root: worktreePath, repoPath })
 
 /** That of the file which the change leaves at its path; null for a deletion. */
@@ -159,8 +153,7 @@ export function applyRunWorktreeChanges(
     const preview = await previewRunWorktreeChanges(repoPath, givenRunId)
     if (!preview.ok) return { ...preview, ...NOTHING, errors: [] }
     const { runId, changes } = preview
-    const gone = findGone(changes, options)
-    if (!changes.length) return { ok: !gone.length, ...NOTHING, errors: gone, empty: true }
+    if (!changes.length) return { ok: true, ...NOTHING, errors: [], empty: true }
 
     const chosen = choose(changes, options)
     const twice = Map.groupBy(chosen, (change) => change.repoPath)
@@ -175,7 +168,7 @@ export function applyRunWorktreeChanges(
     const onWritten = await watchWrites?.(pathsOf(allowed))
     const { actions, backupDir, errors: failures } = writeChanges(repoPath, runId, allowed, options)
     onWritten?.(pathsOf(actions))
-    const errors = [...gone, ...chosen.flatMap((change) => objectionTo(change, options) ?? []), ...failures]
+    const errors = [...chosen.flatMap((change) => objectionTo(change, options) ?? []), ...failures]
     return {
       ok: !errors.length,
       applied: actions.length,

@@ -96,7 +96,6 @@ export const PLAN_REVIEW_LABELS = {
   ],
   review_applied_partly: ['已写回 %d 个文件，%d 项失败：', '%d file(s) written, %d failed: '],
   review_apply_failed: ['应用失败', 'Not applied'],
-  review_unknown_error: ['未知错误', 'Unknown error'],
   review_left_behind: [
     '计划有一部分产出没有交付，留在 .zolvar/worktrees/%s',
     'Part of the plan’s work was not delivered. It is in .zolvar/worktrees/%s',

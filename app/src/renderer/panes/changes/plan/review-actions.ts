@@ -149,7 +149,8 @@ async function applyChanges(run: ReviewedRun, selected: readonly WorktreeChange[
     rememberLastApply(sessionId, { runId, undoTurnId, roleIds, backupDir: done.backupDir, count: done.applied })
     invalidateWorkspaceArtifacts()
   }
-  if (done?.ok) {
+  const isWritten = Boolean(done?.ok && done.applied)
+  if (done && isWritten) {
     const left = changes.filter(({ isApplied, repoPath }) => !isApplied && !paths.includes(repoPath))
     const leftCount = distinct(left.map(({ repoPath }) => repoPath)).length
     const rest = leftCount ? t('review_applied_rest', leftCount) : ''
@@ -157,12 +158,12 @@ async function applyChanges(run: ReviewedRun, selected: readonly WorktreeChange[
     await closeReview(run)
     if (!rowUnderReview()) void startGoalTurn(sessionId) // it has waited for this
   } else {
-    const reason = done?.errors[0]?.error || answer.error || t('review_unknown_error')
+    const reason = done?.errors[0]?.error || answer.error || t('review_list_nothing') // its copies may have been archived
     const partly = done?.applied ? t('review_applied_partly', done.applied, done.errors.length) : ''
     showAgentToast(t('review_apply_failed'), partly + reason, { variant: 'error' })
     void maybeEnforceWorktreeCleanupPolicy()
   }
-  reportKnowledgePlanOutcome(sessionId, done?.ok ? 'applied' : 'skipped', done?.ok ? paths : undefined)
+  reportKnowledgePlanOutcome(sessionId, isWritten ? 'applied' : 'skipped', isWritten ? paths : undefined)
   reloadChangesPane()
 }
 
