@@ -5,7 +5,7 @@ import { randomUUID } from 'node:crypto'
 import { writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { isAbsolute, join, resolve } from 'node:path'
-import { isDeepStrictEqual } from 'node:util'
+import { isDeepStrictEqual, stripVTControlCharacters } from 'node:util'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { privateTempDir } from '../../foundation/base/private-temp-dir.ts'
 import { codeOf, messageOf } from '../../foundation/base/unknown-value.ts'
@@ -316,8 +316,8 @@ export function createHostHandlers(deps: RpcHandlerDeps) {
     const { code, stdout, stderr, truncated, droppedChars } = end
     return {
       code,
-      stdout,
-      stderr,
+      stdout: stripVTControlCharacters(stdout), // of colour codes
+      stderr: stripVTControlCharacters(stderr),
       remote: true,
       truncated,
       droppedChars,

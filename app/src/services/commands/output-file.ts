@@ -3,6 +3,7 @@
 import { randomUUID } from 'node:crypto'
 import { appendFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { stripVTControlCharacters } from 'node:util'
 import { privateTempDir } from '../../foundation/base/private-temp-dir.ts'
 
 /** Of more than that no file is kept. */
@@ -21,7 +22,7 @@ export function createOutputFile(soFar: () => string) {
   return {
     append(part: string) {
       if (path === null) return
-      const text = path ? part : soFar()
+      const text = stripVTControlCharacters(path ? part : soFar())
       length += text.length
       if (length > MAX_CHARS) return drop()
       try {

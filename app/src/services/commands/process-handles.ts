@@ -5,6 +5,7 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { closeSync, fstatSync, openSync, readSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { stripVTControlCharacters } from 'node:util'
 import { clampNumber } from '../../foundation/base/clamp.ts'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { trimmed } from '../../foundation/base/unknown-value.ts'
@@ -153,8 +154,14 @@ export function tailOf(text: string, max: number): string {
   return text.length <= max ? text : `…(前 ${text.length - max} 字符已省略)\n${text.slice(-max)}`
 }
 
-/** The first line keeps its indentation: " M file" and "M file" are two things to git, as are two lines of Python. */
-export const trimOutput = (text: string) => text.trimEnd().replace(/^\s*\n/, '')
+/**
+ * As it is read: without colour codes. The first line keeps its indentation: " M file" and "M file" are two things to git,
+ * as are two lines of Python.
+ */
+export const trimOutput = (text: string) =>
+  stripVTControlCharacters(text)
+    .trimEnd()
+    .replace(/^\s*\n/, '')
 
 // ---- The table --------------------------------------------------------------------------------------------------
 

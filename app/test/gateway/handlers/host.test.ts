@@ -46,7 +46,7 @@ test.each(['here', 'there'])('a command runs in its workspace, %s', async (sessi
   mkdirSync(join(root, 'sub'))
   const where = session === 'there' ? { remote: true } : { cwd: join(root, 'sub') }
   const expected = { code: 2, stdout: expect.stringMatching(`^${root}/sub\\s*$`), ...where }
-  expect(await exec(session, 'pwd; exit 2', { cwd: 'sub' })).toMatchObject(expected)
+  expect(await exec(session, "printf '\\033[32m'; pwd; exit 2", { cwd: 'sub' }), 'in green').toMatchObject(expected)
   if (session === 'there')
     expect(await exec(session, 'pwd; exit 2', { cwd: 'sub', waitMs: 20_000 })).toMatchObject(expected)
   await expect(exec(session, 'true', { cwd: '/usr' })).rejects.toMatchObject({ code: 'PATH_NOT_ALLOWED' })

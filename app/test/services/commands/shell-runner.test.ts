@@ -36,6 +36,7 @@ test('a finished command gives its code, output and folder', async () => {
     truncated: false,
   })
   expect(await runShell(String.raw`printf '\n\n  one\n two\n\n'`)).toMatchObject({ stdout: '  one\n two' })
+  expect(await runShell(String.raw`printf '\033[1;31mred\033[0m'`)).toMatchObject({ stdout: 'red' })
   expect(await runShell('kill -9 $$')).toMatchObject({ code: -1 })
   writeFileSync(join(cwd, 'a.txt'), 'needle')
   expect(await runShell('cat; rg needle', { cwd }), 'nobody types').toMatchObject({ stdout: 'a.txt:needle' })
