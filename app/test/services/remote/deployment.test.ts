@@ -5,14 +5,13 @@ import { join } from 'node:path'
 import { expect, onTestFinished, vi } from 'vitest'
 import { probeAgentSocket } from '../../../src/services/remote/deploy/agent-channel.ts'
 import type { RemoteDeployProgress } from '../../../src/services/remote/deploy/deploy-pack.ts'
-import { sendFile } from '../../../src/services/remote/deploy/send-file.ts'
 import { getRemoteAgentClient, invalidateRemoteAgentClient } from '../../../src/services/remote/remote-agent-client.ts'
 import { createRemoteGatewayPool } from '../../../src/services/remote/remote-gateway-pool.ts'
 import { createSshSessionManager } from '../../../src/services/ssh/ssh-session-manager.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
 import { writeFiles } from '../../fixtures/files/write-files.ts'
 import { makeLightPack, type RemoteHost, startRemoteHost } from '../../fixtures/ssh/remote-host.ts'
-import { connectTrusting, failureOf, startSshServer, testSsh } from '../../fixtures/ssh/ssh-server.ts'
+import { connectTrusting, failureOf, testSsh } from '../../fixtures/ssh/ssh-server.ts'
 import { until } from '../../fixtures/waiting.ts'
 
 /** Desktops that call the host by different names know nothing of each other, as on two machines. */
@@ -196,14 +195,4 @@ testSsh("where the user's systemd runs, the daemon is its service", async () => 
   await pool.stopAll()
   expect(readFileSync(asked, 'utf8')).toBe('is-system-running\ndaemon-reload\nenable\nstop\n')
   expect(host.daemons()).toEqual([])
-})
-
-testSsh('an upload that a full disk ends leaves no file open, which would keep the disk full', async () => {
-  await using server = await startSshServer()
-  const session = createSshSessionManager({ userDataPath: tempDir() })
-  await connectTrusting(session.connect, server.login)
-  onTestFinished(() => session.disconnect())
-  const close = vi.spyOn(session.getSftp(), 'close')
-  await expect(sendFile(session.getSftp(), process.execPath, '/dev/full', () => {})).rejects.toThrow()
-  expect(close).toHaveBeenCalledOnce()
 })

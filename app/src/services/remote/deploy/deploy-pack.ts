@@ -33,7 +33,6 @@ import {
   runTogether,
   type ScriptResult,
 } from './agent-host.ts'
-import { sendFile } from './send-file.ts'
 
 export interface RemoteDeployProgress {
   phase: 'prepare' | 'upload' | 'verify' | 'extract' | 'link' | 'runtime' | 'start' | 'done' | 'error'
@@ -210,6 +209,9 @@ async function sendArchive(deployment: Deployment): Promise<string> {
   }
 }
 
+/** Few pieces at a time: a command on a slow line waits behind them. */
+const PIECES_ON_THE_WAY = 4
+
 async function upload({ host, staging, onProgress }: Deployment, archive: string, total: number) {
   let shown = ''
   function report(current: number) {
@@ -221,12 +223,14 @@ async function upload({ host, staging, onProgress }: Deployment, archive: string
   }
 
   const sftp = host.getSftp()
-  const cut = Promise.withResolvers<never>()
-  const onCut = () => cut.reject(new Error('SSH 连接已关闭'))
+  const sent = Promise.withResolvers<void>()
+  const onCut = () => sent.reject(new Error('SSH 连接已关闭'))
   sftp.once('close', onCut)
   report(0)
   try {
-    await Promise.race([sendFile(sftp, archive, `${staging}/${ARCHIVE}`, report), cut.promise])
+    const options = { concurrency: PIECES_ON_THE_WAY, step: report }
+    sftp.fastPut(archive, `${staging}/${ARCHIVE}`, options, (error) => (error ? sent.reject(error) : sent.resolve()))
+    await sent.promise
   } catch (cause) {
     throw codedError('REMOTE_GATEWAY_UPLOAD_FAILED', `远程 Agent 上传失败 (${ARCHIVE}): ${messageOf(cause)}`, {
       cause,
