@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { createServer } from 'node:net'
+import { type AddressInfo, createServer } from 'node:net'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { WebSocket, WebSocketServer } from 'ws'
 import { beginPageTurn, claimSessionTurn, endPageTurn } from '../../../src/agent/turn/session-turns.ts'
@@ -358,6 +358,26 @@ test('nobody can pose as an allowed peer, to write in its name or to read its le
   expect([read, ann.tasks]).toEqual([[], []])
   await bob.setEnabled(true)
   expect((await ann.sendToPeer({ peer: 'bob', text: 'hi' })).ok).toBe(true)
+})
+
+test('an agent that speaks only the plain protocol is reached by its address and by its id, and answers', async () => {
+  const startAgent = await startNetwork()
+  const ann = await startAgent('ann')
+  const old = new WebSocketServer({ port: 0, host: '127.0.0.1' })
+  onTestFinished(() => old.close())
+  await once(old, 'listening')
+  old.on('connection', (link) =>
+    link.on('message', (bytes) => {
+      const { t, env } = JSON.parse(String(bytes))
+      link.send(JSON.stringify(t === 'hello' ? { t: 'hello_ok', peerId: 'old', name: 'old' } : { t: 'ack', ok: true }))
+      if (env?.text === 'ready?')
+        void sendPlainly('old', ann.address, { type: 'reply', inReplyTo: env.id, text: 'yes' })
+    }),
+  )
+  const { port } = old.address() as AddressInfo
+  await ann.trustPeer('old', 'allow')
+  expect(await ann.sendToPeer({ host: '127.0.0.1', port, text: 'hello' })).toMatchObject({ ok: true })
+  expect(await ann.sendToPeer({ peer: 'old', text: 'ready?', expectReply: true })).toMatchObject({ reply: 'yes' })
 })
 
 test('leases exclude until they are released or expire, whatever a silent peer does', async () => {

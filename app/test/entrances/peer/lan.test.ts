@@ -10,6 +10,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { APP_ROOT } from '../../../src/foundation/base/app-root.ts'
 import { writeJsonFile } from '../../../src/foundation/base/json-file.ts'
 import { PEER_KEY_FILE } from '../../../src/foundation/home/user-data-dir.ts'
+import { digitsOf } from '../../../src/services/peer/peer-id.ts'
 import { loadPeerKey } from '../../../src/services/peer/peer-key.ts'
 import { type ReceivedRequest, type ScriptedAnswer, startModelService } from '../../fixtures/agent/model-service.ts'
 import { startDesktop } from '../../fixtures/desktop/desktop.ts'
@@ -113,6 +114,7 @@ test('three agents find each other, talk, lease and meet in a room; one is kille
   await until(() => page.innerText('#peer-trust-overlay:popover-open')).toMatch(
     /bob 想与你的 agent 互通。\s*bob answers hello/,
   )
+  expect(await page.innerText('#peer-trust-proof')).toContain(digitsOf(idOf('bob')))
   expect(await page.evaluate(() => document.activeElement?.id), 'she can go on typing').toBe('chat-input')
   await page.click('#peer-trust-close')
   await showPane()
@@ -187,6 +189,11 @@ test('three agents find each other, talk, lease and meet in a room; one is kille
   // Of a newcomer's held messages the first runs a turn; the others find the session busy, and are kept.
   const ann = { host: '127.0.0.1', port: await host.bringOut(17350) }
   for (const text of ['say one', 'two', 'three']) await sendPlainly('dan', ann, { text })
+  await page.click('#peer-trust-close')
+  await showPane()
+  await page.click('#bot-layers [data-layer=peers]')
+  await row('dan').getByRole('button', { name: '允许' }).click()
+  await until(() => page.innerText('#peer-trust-proof')).toContain('任何人都可以冒充它')
   await page.click('#peer-trust-allow')
   await toast('3 条来信已投递到它的会话')
   await answered(page, 'ann answers one')

@@ -8,7 +8,7 @@ import { type LabelKey, t } from '../../ui/i18n.ts'
 import { type HtmlValue, html, setHtmlIfChanged } from '../../ui/markup.ts'
 import { openPeerChat } from './peer-chat.ts'
 import { type PeerPanelRow, peerAge, peerRowsFor } from './peer-rows.ts'
-import { clearPeerTrust, decidePeerTrust } from './trust-prompt.ts'
+import { allowPeer, clearPeerTrust, decidePeerTrust } from './trust-prompt.ts'
 
 const PREVIEW_CHARS = 120
 
@@ -84,7 +84,7 @@ export function renderPeerList(status: PeerStatus) {
 
 export function initPeerList() {
   const list = $('peer-list')
-  onDataClick(list, 'peer-allow', (peerId) => decidePeerTrust(peerId, 'allow'))
+  onDataClick(list, 'peer-allow', allowPeer)
   onDataClick(list, 'peer-deny', (peerId) => decidePeerTrust(peerId, 'deny'))
   onDataClick(list, 'peer-revoke', clearPeerTrust)
   onDataClick(list, 'peer-open', openPeerChat)

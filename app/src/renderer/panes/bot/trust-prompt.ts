@@ -11,7 +11,7 @@ import { t } from '../../ui/i18n.ts'
 import { showAgentToast } from '../../ui/toast.ts'
 import { answerOf, reasonOf, showFailure } from './peer-calls.ts'
 import { refreshPeerPanel } from './peer-pane.ts'
-import { peerLastStatus } from './peer-state.ts'
+import { peerLastStatus, peerNameForId } from './peer-state.ts'
 
 type PeerTrustRequest = Pick<PendingTrustItem, 'peerId' | 'name' | 'preview'>
 
@@ -65,6 +65,14 @@ export async function decidePeerTrust(peerId: string, decision: TrustStatus) {
     showAgentToast(t('peer_toast_allowed'), hint)
   }
   await refreshPeerPanel()
+}
+
+/** From the list. What it means to allow a machine that can't prove who it is stands only in the question. */
+export function allowPeer(peerId: string) {
+  if (digitsOf(peerId)) return decidePeerTrust(peerId, 'allow')
+  asked.delete(peerId)
+  const pending = peerLastStatus?.pendingTrust.find((request) => request.peerId === peerId)
+  enqueuePeerTrustRequest(pending ?? { peerId, name: peerNameForId(peerId), preview: '' })
 }
 
 export async function clearPeerTrust(peerId: string) {
