@@ -5,24 +5,10 @@ import { join } from 'node:path'
 import { atomicWriteFileSync } from '../../foundation/base/atomic-file.ts'
 import { withFileLock } from '../../foundation/base/file-lock.ts'
 import { fieldsOf, listOf, messageOf } from '../../foundation/base/unknown-value.ts'
-import { noteFileMistake } from '../../foundation/home/hand-written-file.ts'
 import { PLANS_FILE } from '../../foundation/home/user-data-dir.ts'
-import { assertStorable, normalizePlan, type PlanRecord } from './plan-record.ts'
-
-const FREQUENCY = /\bFREQ\s*=\s*(?:SECOND|MINUTE|HOUR|WEEK|MONTH|YEAR|DAI)LY\b/i
+import { normalizePlan, type PlanRecord } from './plan-record.ts'
 
 export const planLockPath = (userData: string, name: string) => join(userData, 'plans-locks', name)
-
-/** Of a plan that was written by hand. */
-function mistakeIn(plan: PlanRecord): string {
-  try {
-    assertStorable(plan)
-  } catch (error) {
-    return messageOf(error)
-  }
-  const isKnownRule = !plan.rrule || FREQUENCY.test(plan.rrule)
-  return isKnownRule ? '' : `rrule「${plan.rrule}」缺少 FREQ，例 FREQ=DAILY;BYHOUR=9;BYMINUTE=0`
-}
 
 /** When each plan that will run again has last ended. Throws for a file that can't be read. */
 export function readLastPlanRuns(userData: string): number[] {
@@ -53,12 +39,7 @@ export function openPlansFile(userData: string, onDamage: (message: string) => v
   function parse(text: string): PlanRecord[] {
     const stored = fieldsOf(JSON.parse(text.replace(/^\uFEFF/, ''))).plans
     if (!Array.isArray(stored)) throw new Error('plans 不是列表')
-    return stored.map((raw, at) => {
-      const plan = normalizePlan(raw)
-      const mistake = mistakeIn(plan)
-      if (mistake) noteFileMistake(path, `「plans[${at}]」不会执行：${mistake}`)
-      return plan
-    })
+    return stored.map(normalizePlan)
   }
 
   function keepAside(reason: unknown) {

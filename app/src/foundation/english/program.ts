@@ -30,8 +30,6 @@ export const PROGRAM_PHRASES: Phrases = {
   '应为一个 JSON 对象': 'it must be a JSON object',
   '有保存的 API Key 读不出来（加密密钥与写入时不同），请在「模型设置」里重新填写':
     'A stored API key can’t be read: it was encrypted under another key. Enter it again in the model settings',
-  '「{}」不会执行': '“{}” never runs',
-  'rrule「{}」缺少 FREQ，例 {}': 'the rrule “{}” has no FREQ, as in {}',
   计划文件已损坏: 'The file of scheduled tasks is damaged',
   'plans.json 无法读取，已保留为 {}（{}）': 'plans.json can’t be read, and is kept as {} ({})',
   '内存 {n}%': 'memory {n}%',

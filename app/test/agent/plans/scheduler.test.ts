@@ -6,7 +6,6 @@ import { createPlanClaims } from '../../../src/agent/plans/plan-claims.ts'
 import { createPlansStore } from '../../../src/agent/plans/plans-store.ts'
 import { scheduleFacts } from '../../../src/agent/plans/recurrence.ts'
 import { createPlansScheduler, type PlanStart } from '../../../src/agent/plans/scheduler.ts'
-import { onFileMistake } from '../../../src/foundation/home/hand-written-file.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
 
 const MINUTE = 60_000
@@ -316,22 +315,6 @@ test('a damaged file is kept and reported, and what can never run is refused', (
   const kept = readdirSync(dir).find((name) => name.startsWith('plans.json.damaged-'))!
   expect(readFileSync(join(dir, kept), 'utf8')).toContain('mine')
   expect(state.reports).toEqual([expect.stringContaining(kept)])
-
-  // What was written by hand and can't run is named.
-  const mistakes: string[] = []
-  onFileMistake((mistake) => mistakes.push(mistake))
-  const [byHand, prompt] = [tempDir(), 'p']
-  const plans = [
-    { prompt, rule: 'FREQ=DAILY' },
-    { prompt, rrule: 'every day' },
-    { prompt, rrule: 'freq=daily' },
-  ]
-  writeFileSync(join(byHand, 'plans.json'), JSON.stringify({ plans }))
-  expect(createPlansStore(byHand, () => {}).list()).toHaveLength(3)
-  expect(mistakes).toEqual([
-    expect.stringMatching(/plans\.json：「plans\[0\]」不会执行：rrule 或 onceAt 至少填一项/),
-    expect.stringMatching(/「plans\[1\]」不会执行：rrule「every day」缺少 FREQ/),
-  ])
 
   expect(() => add('b', {})).toThrow('rrule 或 onceAt 至少填一项')
   expect(() => add('b', { trigger: 'idle', prompt: ' ' })).toThrow('prompt 必填')
