@@ -96,13 +96,9 @@ export function assertRuns(plan: PlanRecord) {
 
 /** Dates to leave out are not kept to: the plan would run in the holidays. */
 export function assertRuleHolds({ rrule }: PlanRecord) {
-  if (/\bDTSTART\b/i.test(rrule))
-    throw codedError(
-      'PLAN_RULE_UNSUPPORTED',
-      '规则里的 DTSTART 无法识别：写成 DTSTART=20270107 或 DTSTART=20270107T180000',
-    )
-  if (!/\b(?:EXDATE|EXRULE|RDATE)\b/i.test(rrule)) return
-  const message = '规则里的 EXDATE、EXRULE 和 RDATE 不起作用：只写 RRULE，把不执行的日子写进任务说明，到那天什么也不做'
+  if (!/\b(?:DTSTART|EXDATE|EXRULE|RDATE)\b/i.test(rrule)) return
+  const message =
+    '规则里只能有 RRULE，前面可加 DTSTART=20270107 或 DTSTART=20270107T180000；不执行的日子写进任务说明，到那天什么也不做'
   throw codedError('PLAN_RULE_UNSUPPORTED', message)
 }
 

@@ -72,8 +72,8 @@ export const EXTENSION_PHRASES: Phrases = {
   '模型未返回有效 JSON': 'The model’s answer was not valid JSON',
   计划不存在: 'The task no longer exists',
   '执行时间「{}」已经过去或无法识别': 'The time “{}” has passed, or can’t be read',
-  '规则里的 EXDATE、EXRULE 和 RDATE 不起作用：只写 RRULE，把不执行的日子写进任务说明，到那天什么也不做':
-    'EXDATE, EXRULE and RDATE have no effect in a rule: write only the RRULE, and name the days to leave out in the task itself',
+  '规则里只能有 RRULE，前面可加 DTSTART=20270107 或 DTSTART=20270107T180000；不执行的日子写进任务说明，到那天什么也不做':
+    'The rule can hold an RRULE, and before it DTSTART=20270107 or DTSTART=20270107T180000. Write the days to leave out into the instructions',
   '规则「{}」没有以后的执行时间': 'By the rule “{}” the task never runs',
   '本机现在是 {}': 'This machine’s time is {}',
   计划正在执行: 'The task is running already',
