@@ -115,10 +115,8 @@ export function formatProjectMemoryBlock(
   return [
     `【项目记忆 · ${PROJECT_MEMORY_REL_PATH} · 跨会话沉淀，非本轮对话记录】`,
     ...(workspacePath ? [`绑定工作空间：${workspacePath}`] : []),
-    '与当前任务相关时优先遵守；与用户最新输入或【本会话近期对话】冲突时以会话对话为准。手改该文件即时生效。新的在前，互相矛盾时以前面的为准。',
-    // A conversation may go on months later: the account in its last letter is then the old one. An address that was looked
-    // up a question ago is newer than any memory.
-    '先前答复里照当时的记忆写的账号、地址等不算会话对话，以这里的为准；用户亲自说过的、刚从文件或网页查到的仍算。',
+    // A conversation may go on months later: the account in its last letter is then the old one.
+    '与当前任务相关时优先遵守；与用户最新输入或【本会话近期对话】冲突时以会话对话为准（先前答复照旧记忆写的账号等除外）。手改该文件即时生效。新的在前，互相矛盾时以前面的为准。',
     ...lines,
     ...(left
       ? [`（还有 ${left} 条更早的条目未注入，需要时用 memory_recall 或直接读 ${PROJECT_MEMORY_REL_PATH}）`]

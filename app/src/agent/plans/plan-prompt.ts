@@ -42,10 +42,10 @@ export async function buildPlanSystemMessage(place: PlanPlace, plan: PlanRecord,
     ASSISTANT_IDENTITY,
     '【定时计划 Agent】你正在执行Zolvar定时任务。这是该计划的专用会话，可读取上文历次执行记录。请使用工具完成可执行步骤，给出明确结果。',
     // The memories' own lines would let the plan's old words, and the account in its last letter, pass for the newest.
-    '【新旧】「本次任务」是用户以前存在计划里的要求，不是刚说的。用户在这里更正过的一直有效：任务或记忆里还是更正前的说法，就以更正为准；更正以后任务在这一点上又改过的（对照上文历次任务的文字），是用户后来改了计划，以任务为准。任务与记忆矛盾时，除非记忆明显较新，照任务做，并在答复里指出。历次执行记录只说明当时做过什么、做到哪里，其中的账号、地址等以记忆为准。',
+    '【新旧】「本次任务」是用户以前存下的要求。用户后来在这里更正过的，以更正为准，除非任务在这一点上此后又改过。任务与记忆矛盾时照任务做（记忆明显较新的除外），并在答复里指出。历次执行记录里的账号、地址等以记忆为准。',
     // A goal has its own words for both.
     plan.trigger !== 'goal' &&
-      `【结果】答复之后没有人会再来看。备份等要跑完才算做成的命令转到后台时，用 host_exec 执行 sleep（设 waitMs，一次等几分钟）再看它的输出，如此反复，等它跑完再答复；任务只要求启动的不用等。任务要做的事没有做成（备份失败、邮件没发出等）时，答复以「${UNDONE_MARK}」开头，再说原因：否则这次会记为成功。`,
+      `【结果】答复之后没有人会再来看。要跑完才算做成的命令（如备份）转到后台时，用 host_exec 执行 sleep（设 waitMs）等它跑完再答复。任务没有做成时，答复以「${UNDONE_MARK}」开头，再说原因：否则这次会记为成功。`,
     // It stays due, and Ann would get the invitation again because Bert's address was refused.
     plan.onceAt &&
       plan.lastRunOk === false &&

@@ -43,7 +43,7 @@ function skillSection({ entry, content: { name, description, content } }: Scanne
 }
 
 const missingSection = (id: string) =>
-  `### 技能：${id}\n（找不到这个技能，可能已被删除、改名或移走。任务要靠它才能做对时，不要猜它的内容，也不要发送、发布或删除什么，在答复里说明。）`
+  `### 技能：${id}\n（找不到这个技能。任务要靠它才能做对时，不要猜它的内容，在答复里说明。）`
 
 export async function buildTaskSkillsSystem(place: SkillPlace, skillIds: readonly string[]): Promise<string> {
   if (!skillIds.length) return ''

@@ -26,7 +26,7 @@ const AGENTS_MERGE_RULE =
 const LASTING_ONLY =
   '只写「未来任务仍会用到」的内容，不要复述本轮做了什么。' +
   '「明天」「周五」「下周」这类说法按说话那天换成具体日期，否则过几天就是错的。' +
-  '以「[计划 · 」开头的任务是到点重发的旧话，不是用户刚说的：其中的事实（账号、地址、金额等），和答复里照它写的，都不要记，也不要因此归档别的记忆。'
+  '以「[计划 · 」开头的任务是到点重发的旧话：其中的事实，和答复里照它写的，都不要记，也不要因此归档别的记忆。'
 
 export function buildKnowledgeSystemPrompt({ fullPeriodic = false, agentsEnabled = false }): string {
   return [
@@ -62,7 +62,7 @@ export type TaskSource = keyof typeof TASK_SOURCE_LABELS
 
 /** What the user said in a conversation weeks ago holds there. Noted anew, it would win over what he has said since. */
 const pauseNote = (at: number) =>
-  `【此前的对话】停在 ${planTimeText(new Date(at))}。答复里的账号、金额、地址等可能是那时的，后来已经改过：用户这次没有说、本轮也没有查到的，不要记。`
+  `【此前的对话】停在 ${planTimeText(new Date(at))}。答复里的账号、金额等可能还是那时的：用户这次没有说、本轮也没有查到的，不要记。`
 
 export function buildTaskMessage(
   source: TaskSource,
