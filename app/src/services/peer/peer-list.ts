@@ -1,6 +1,7 @@
 // One list of the peers that are online, from everything that has seen them: announcements, handshakes, connections.
 import { compareNames } from '../../foundation/base/compare-names.ts'
 import { isStaticPeerId } from './client.ts'
+import { isPeerId } from './peer-id.ts'
 import type { TrustStatus } from './store.ts'
 import { addressOf, type PeerClaim, type PeerIdentityFrame } from './wire.ts'
 
@@ -72,10 +73,9 @@ export function findPeerIn(
   const ranked = peers.toSorted(byLikelihood)
   const byName = <Peer extends { name: string }>(list: readonly Peer[]) =>
     list.find(({ name }) => name === wanted) ?? list.find(({ name }) => name.toLowerCase() === wanted.toLowerCase())
+  const withId = (id: string) => ranked.find(({ peerId }) => peerId === id)
+  const found = withId(wanted) ?? ranked.find((peer) => addressOf(peer) === wanted)
+  if (found || isPeerId(wanted)) return found
   const owner = byName(allowed)
-  return (
-    ranked.find(({ peerId }) => peerId === wanted) ??
-    ranked.find((peer) => addressOf(peer) === wanted) ??
-    (owner ? ranked.find(({ peerId }) => peerId === owner.peerId) : byName(ranked))
-  )
+  return owner ? withId(owner.peerId) : byName(ranked)
 }

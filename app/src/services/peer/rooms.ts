@@ -7,9 +7,7 @@ import type { MessageRow } from '../../foundation/core-client/core-protocol.ts'
 import type { PeerHost } from './events.ts'
 import { isReplyOf } from './letters.ts'
 import type { PeerOutbound } from './outbound.ts'
-
-/** Such a member may be offline. */
-const PEER_ID = /^peer_[0-9a-f]{8,}$/
+import { isPeerId } from './peer-id.ts'
 
 export interface MemberResult {
   peerId: string
@@ -61,7 +59,7 @@ export function createPeerRooms({ store, limits, isStarted, findPeer, emit }: Pe
     const members = new Set<string>()
     for (const reference of input.members.map((member) => member.trim()).filter(Boolean)) {
       const online = findPeer(reference)
-      if (!online && !PEER_ID.test(reference)) return refused('PEER_NOT_FOUND')
+      if (!online && !isPeerId(reference)) return refused('PEER_NOT_FOUND') // who is named by its id may be away
       const peerId = online?.peerId ?? reference
       if (store.trustStatus(peerId) !== 'allow') return refused('PEER_NOT_TRUSTED')
       members.add(peerId)

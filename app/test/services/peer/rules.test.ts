@@ -163,6 +163,7 @@ test('a name finds the allowed peer before its namesake; the panel lists each ma
       seen('bob', 'Bob', 2, 2),
       seen('eve', 'Bob', 3, 3),
       seen('eve2', 'Cy', 5, 5),
+      seen('eve3', 'peer_0123456789', 6, 6),
       seen('me', '', 4, 4),
     ],
     {
@@ -180,12 +181,13 @@ test('a name finds the allowed peer before its namesake; the panel lists each ma
   expect(findPeerIn(peers, allowed, 'BOB')).toMatchObject({ peerId: 'bob' })
   expect(findPeerIn(peers, [], 'Cy')).toMatchObject({ peerId: 'eve2' })
   expect(findPeerIn(peers, allowed, 'Cy'), 'while it is away').toBeUndefined()
+  expect(findPeerIn(peers, allowed, 'peer_0123456789'), 'an id is no name').toBeUndefined()
 
   const decided = (peerId: string, status: 'allow' | 'deny') => ({ peerId, name: '', status, at: 0 })
   const pendingTrust = [{ peerId: 'new', name: '', host: '', workspaceKey: '', preview: '', count: 1, at: 0 }]
   const trusted = [decided('denied', 'deny'), decided('gone', 'allow'), decided('bob', 'allow')]
   const rows = peerRowsFor({ peers, pendingTrust, trusted })
-  expect(rows.map(({ peerId }) => peerId)).toEqual(['new', 'bob', 'eve', 'eve2', 'gone', 'denied'])
+  expect(rows.map(({ peerId }) => peerId)).toEqual(['new', 'bob', 'eve', 'eve2', 'eve3', 'gone', 'denied'])
   expect([-5, 59_499, 59_500, 3_570_000].map((ms) => peerAge(ms).join())).toEqual([
     'peer_age_seconds,0',
     'peer_age_seconds,59',
