@@ -52,7 +52,6 @@ import { assertSeenToItsEnd } from '../../services/files/seen-parts.ts'
 import { isRemoteAgentUsable } from '../../services/remote/remote-agent-client.ts'
 import { recordSkillRead } from '../../services/skills/usage-ledger.ts'
 import type { UndoPlace } from '../../services/undo/undo-capture.ts'
-import { noteOnNewFile } from '../../services/worktree/remote/remote-worktree.ts'
 import type { FsTarget } from '../call-scope.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../handler-deps.ts'
 import { MUST_ASK_FIRST, type WriteQuestion } from '../sandbox/call-write-check.ts'
@@ -93,7 +92,7 @@ export interface LocalWriteResult {
 }
 
 /** With the texts, which the transport's own answer lacks: without them nobody could see what was changed. */
-type HostWriteResult = Omit<RemoteWriteResult, 'diff'> & Pick<LocalWriteResult, 'diff'> & { copyNote?: string }
+type HostWriteResult = Omit<RemoteWriteResult, 'diff'> & Pick<LocalWriteResult, 'diff'>
 
 type EditParams = EditArgs & Pick<WriteParams, 'undoSessionId' | 'undoTurnId'>
 
@@ -294,9 +293,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
       )
     if (isText) refreshDiagnosticsOnHost(path)
     captureUndo(params, before, place)
-    const isNew = !before && !isCallByUser()
-    const copyNote = isNew && (await noteOnNewFile(deps.requireSshForCall(), remote.root, path).catch(() => ''))
-    return { ...written, diff: isText ? summarizeLineDiff(known ?? null, data) : null, ...(copyNote && { copyNote }) }
+    return { ...written, diff: isText ? summarizeLineDiff(known ?? null, data) : null }
   }
 
   /** From when on a new file may be the work of the turn's commands: never, as long as none has run. */

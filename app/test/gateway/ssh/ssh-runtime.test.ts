@@ -267,9 +267,9 @@ testSsh('a turn that began while its host was away does not work in the project 
   await using host = await startRemoteHost()
   const { gateway, sessionRemoteTransport: transport, ssh, trust } = await bootDesktop(host)
   const target = { ...host.targetOf('app'), host: 'box' }
-  const { root, commit } = gitRepo({ 'a.txt': 'a', '.gitignore': '.env' }, target.remotePath)
-  const write = (runWorkspaceRoot: string, filePath = 'b.txt') =>
-    gateway.invokeRpc('fs.write_file', { filePath, data: 'b', sessionId: 's', runWorkspaceRoot })
+  const { root, commit } = gitRepo({ 'a.txt': 'a' }, target.remotePath)
+  const write = (runWorkspaceRoot: string) =>
+    gateway.invokeRpc('fs.write_file', { filePath: 'b.txt', data: 'b', sessionId: 's', runWorkspaceRoot })
   await trust()
   await ssh({ action: 'disconnect' })
   await host.halt()
@@ -279,8 +279,7 @@ testSsh('a turn that began while its host was away does not work in the project 
   await expect(write(buildSshUri(target))).rejects.toThrow('请重新发送')
 
   const ownFolder = await transport.setSessionRemoteLease('s', true, target)
-  expect(await write(ownFolder)).not.toHaveProperty('copyNote')
-  expect(await write(ownFolder, '.env')).toMatchObject({ copyNote: expect.stringContaining(root) })
+  await write(ownFolder)
   expect(ownFolder).toContain('/app/.zolvar/worktrees/')
   expect(existsSync(join(root, 'b.txt'))).toBe(false)
 

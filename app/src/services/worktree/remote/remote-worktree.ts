@@ -1,8 +1,7 @@
 // The copy in which a session works on an SSH host, so that sessions never write into each other's files.
 import { WORKTREES_DIR } from '../../../foundation/workspace/own-folder.ts'
 import { type EnsureFailure, isInUse, keepInProject, removeCopy } from '../agent-copy.ts'
-import { branchOf, isSessionKey, locateCopy, remoteWorktreeKey, SESSION_ROLE } from '../layout.ts'
-import { isLeftOut } from '../run-changes.ts'
+import { branchOf, isSessionKey, remoteWorktreeKey, SESSION_ROLE } from '../layout.ts'
 import { keepsOnlyResults } from './copy-results.ts'
 import {
   catchUpHostCopy,
@@ -60,16 +59,6 @@ export async function catchUpWithProject(host: WorktreeHost, root: string, sessi
 
 export const keepSessionInProject = (host: WorktreeHost, repoPath: string, sessionId: string) =>
   keepInProject({ repo: hostRepo(host, repoPath), ...copyIdOf(sessionId) })
-
-/** On a new file of a session's copy that no apply brings to the project; else empty. */
-export async function noteOnNewFile(host: WorktreeHost, root: string, file: string): Promise<string> {
-  const copy = locateCopy(root)
-  if (!copy || !isSessionKey(copy.runId) || !(await isLeftOut(hostRepo(host, root), file))) return ''
-  return (
-    '会话在项目的独立副本里工作。git 忽略这个文件，或者它在子模块里：它只在副本里，「应用改动」不会带上它。' +
-    `请告诉用户：需要时在项目目录 ${copy.repoPath} 里自己建立它。`
-  )
-}
 
 export interface SessionPrune {
   ok: boolean
