@@ -179,10 +179,6 @@ export const CHAT_LABELS = {
     '这一轮还改动了%s，仍然有效：请在「设置」里查看。',
     'This turn also changed %s. See the settings.',
   ],
-  withdraw_sent: [
-    '%s 已经执行过：发出的内容和在别处的改动撤不回来。重新发送之前请先确认。',
-    '%s has run: what it sent or changed elsewhere can’t be taken back. Check before you send this again.',
-  ],
   withdraw_plans: ['定时计划', 'scheduled plans'],
   withdraw_skills: ['技能', 'skills'],
   withdraw_jobs: [

@@ -1,13 +1,11 @@
 // Takes back the last turn: first its files, and once they are as before, its messages in the ledger and in the view.
 
 import { getToolByName } from '../../agent/catalog/tool-catalog.ts'
-import { mayHaveActed } from '../../agent/catalog/tool-sets.ts'
 import { traceToolsOf } from '../../agent/turn/turn-delivery.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { unpackMessageMeta } from '../../foundation/messages/message-meta.ts'
 import type { TraceTool } from '../../foundation/messages/run-events.ts'
 import type { GatewayResult } from '../../gateway/methods.ts'
-import { isMcpServerToolName } from '../../services/mcp/tool-name.ts'
 import { recallQuestion } from '../composer/composer-text.ts'
 import { pauseComposerQueue } from '../composer/queue/send-queue.ts'
 import { bridge } from '../core/bridge.ts'
@@ -105,15 +103,12 @@ export async function withdrawUserTurn(msgIndex: number) {
       await closeStaleAgentRunForSession(sessionId) // or the next visit would take what is gone for cut off
     }
     const lasting = await findLastingChanges(removed)
-    const sent = await findSendingTools(removed)
     await takeBackSessionGoal(sessionId, question.created_at ?? Date.now())
     await deleteFromLedger(sessionId, removed)
     if (lasting.length) {
       const text = t('withdraw_lasting_body', lasting.map((label) => t(label)).join(t('list_separator')))
       showAgentToast(t('withdraw_lasting'), text, { variant: 'warn', duration: LONG_TOAST_MS })
     }
-    if (sent)
-      showAgentToast(t('withdraw_lasting'), t('withdraw_sent', sent), { variant: 'warn', duration: LONG_TOAST_MS })
     forgetTracedArtifacts(sessionId)
     removeFromView(sessionId, removed)
     recallQuestion(sessionId, {
@@ -230,17 +225,6 @@ async function findLastingChanges(removed: readonly ViewMessage[]): Promise<Labe
     ...(isChanged('plans') ? ['withdraw_plans' as const] : []),
     ...(isChanged('skills') ? ['withdraw_skills' as const] : []),
   ]
-}
-
-/** As servers name what only looks something up. A warning after each search would soon be read no more. */
-const LOOKUP_RE = /__(?:find|get|list|read|search)(?![a-z])|[_-]search$/
-
-/** Whoever corrects the text of a mail and sends it again would think that the first was called back. Empty for none. */
-async function findSendingTools(removed: readonly ViewMessage[]): Promise<string> {
-  const maySend = (name: string) =>
-    name === 'peer_send' || (isMcpServerToolName(name) && mayHaveActed(name) && !LOOKUP_RE.test(name))
-  const names = (await toolsOf(removed)).flatMap(({ name, failed }) => (!failed && maySend(name) ? name : []))
-  return [...new Set(names)].join(t('list_separator'))
 }
 
 /** So it may when its trace is gone, or it called what the program does not know. */

@@ -71,9 +71,6 @@ test('a server is added, switched on, recalled for a turn, shows a picture, and 
   expect(serverTools(first!)).toEqual(['mcp_tiny__photo', 'mcp_tiny__invoice_25'])
   expect(textOfRequest(first!)).toContain('【MCP · 1 个服务已启用】')
   expect(textOfRequest(second!)).toContain('[image]')
-  await page.hover('.msg-turn')
-  await page.click('[data-action=withdraw]')
-  await page.getByText('mcp_tiny__photo 已经执行过').waitFor()
 
   await page.keyboard.press('Alt+K')
   await page.click('.settings-nav-item[data-skills-tab=mcp]')
