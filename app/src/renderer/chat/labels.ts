@@ -185,10 +185,6 @@ export const CHAT_LABELS = {
     '这一轮启动的后台任务还在运行：\n\n%s\n\n结束它们吗？取消则让它们继续运行。',
     'This turn started background jobs that are still running:\n\n%s\n\nEnd them? With “Cancel” they go on.',
   ],
-  withdraw_jobs_unknown: [
-    '这一轮启动的后台任务可能还在运行，但程序重启过，或者主机没有连上，这里结束不了它们：\n\n%s\n\n重新发送之前，请先让 Agent 确认它们已经结束，否则新旧任务会写同样的文件。',
-    'Background jobs of this turn may still be running. After a restart, or without the host, they can’t be ended from here:\n\n%s\n\nHave the agent check on them before you send this again, or the old job and the new one write the same files.',
-  ],
   withdraw_messages_only: [
     '没能撤回文件：%s\n\n只撤回消息，让文件保持现状吗？',
     'The files could not be taken back: %s\n\nTake back only the messages, and leave the files as they are?',

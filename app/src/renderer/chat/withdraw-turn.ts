@@ -88,7 +88,7 @@ export async function withdrawUserTurn(msgIndex: number) {
     }
     const undoTurnIds = undoTurnIdsOf(removed, pausedTurn)
     const hasWorked = undoTurnIds.length > 0 || removed.some(hasTrace)
-    if (hasWorked) await offerToEndJobs(sessionId, removed, question.created_at)
+    if (hasWorked) await offerToEndJobs(sessionId, question.created_at)
     // First: where the turn itself has written into that file, it would no longer be as the turn left it.
     await bridge.agentKnowledgeForgetLearned?.({ sessionId, messageIds: storedIdsOf(removed) }).catch(console.warn)
     // The messages tell of the files: they go only once the files are back, and the button with them.
@@ -129,19 +129,10 @@ export async function withdrawUserTurn(msgIndex: number) {
 }
 
 /** Who takes back a job with a mistake sends it again: both would write the same files, and only the turn told of the first. */
-async function offerToEndJobs(sessionId: string, removed: readonly ViewMessage[], since = Date.now()) {
-  const known = await backgroundJobsOf(sessionId, { includeFinished: true })
-  const jobs = known.filter(({ alive, startedAt }) => alive && startedAt >= since)
-  const shown = (commands: string[]) => commands.map((command) => command.slice(0, JOB_SHOWN_CHARS)).join('\n')
-  const commands = shown(jobs.map(({ command }) => command))
+async function offerToEndJobs(sessionId: string, since = Date.now()) {
+  const jobs = (await backgroundJobsOf(sessionId)).filter(({ startedAt }) => startedAt >= since)
+  const commands = jobs.map(({ command }) => command.slice(0, JOB_SHOWN_CHARS)).join('\n')
   if (jobs.length && (await confirmDialog(t('withdraw_jobs', commands)))) await endJobs(sessionId, jobs)
-
-  // Those of before a restart, or on a host that is away.
-  const started = (await toolsOf(removed)).flatMap(({ name, toolArgs, failed }) =>
-    name === 'host_exec' && toolArgs?.detached && !failed ? String(toolArgs.command) : [],
-  )
-  const unknown = started.filter((command) => !known.some((job) => command.startsWith(job.command)))
-  if (unknown.length) await alertDialog(t('withdraw_jobs_unknown', shown(unknown)))
 }
 
 /** At the start of the page: a rollback that the end of the program has cut is finished by taking the turn back again. */

@@ -2,11 +2,9 @@
 import { gatewayCall } from '../core/gateway.ts'
 
 /** On a host that is away none are known. */
-export async function backgroundJobsOf(sessionId: string, { includeFinished = false } = {}) {
+export async function backgroundJobsOf(sessionId: string) {
   const listed = await Promise.all(
-    [true, false].map((local) =>
-      gatewayCall('host.proc_list', { sessionId, local, includeFinished }).catch(() => ({ processes: [] })),
-    ),
+    [true, false].map((local) => gatewayCall('host.proc_list', { sessionId, local }).catch(() => ({ processes: [] }))),
   )
   const jobs = listed.flatMap(({ processes }) => processes.filter((job) => job.sessionId === sessionId))
   return [...new Map(jobs.map((job) => [job.id, job])).values()]

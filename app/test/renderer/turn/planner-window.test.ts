@@ -391,10 +391,7 @@ test('a planner run that a kill cut off says at the next start that it can go on
     plannerModel({
       tasks: { a: 'A', b: 'B' },
       other: fanningOut,
-      work: (turn) =>
-        turn.hasActed
-          ? { reasoning: '卡住了', holdEnd: NEVER }
-          : { toolCalls: [{ name: 'host_exec', args: { command: 'sleep 601', detached: true } }] },
+      work: () => ({ reasoning: '卡住了', holdEnd: NEVER }),
     }),
   )
   await send(app.page, '把甲和乙都做了')
@@ -416,7 +413,5 @@ test('a planner run that a kill cut off says at the next start that it can go on
   await app.page.waitForSelector('.msg-continue-row')
   await app.page.hover('.msg-turn')
   await app.page.click('[data-action=withdraw]')
-  await until(() => app.page.locator('dialog[open] .question-text').innerText()).toMatch(/可能还在运行.*sleep 601/s)
-  await app.page.click('dialog[open] [data-answer=ok]')
   await until(unfinished).toBe(0)
 })

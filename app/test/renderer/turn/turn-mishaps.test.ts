@@ -278,8 +278,7 @@ test('a turn is not taken back from under a newer one of another program, which 
 
 test('who takes back the start of a job is asked whether it ends, and earlier jobs go on', async () => {
   const starts = (command: string) => ({ toolCalls: [{ name: 'host_exec', args: { command, detached: true } }] })
-  const app = await startDesktop([starts('sleep 601'), { text: 'One.' }, starts('sleep 602'), { text: 'Two.' }])
-  const { page } = app
+  const { page } = await startDesktop([starts('sleep 601'), { text: 'One.' }, starts('sleep 602'), { text: 'Two.' }])
   await page.evaluate(() => zolvia.setPermissions({ sandboxMode: 'danger-full-access' }))
   for (const answer of ['One.', 'Two.']) {
     await send(page, 'start')
@@ -298,13 +297,6 @@ test('who takes back the start of a job is asked whether it ends, and earlier jo
   await page.click('dialog[open] [data-answer=ok]')
   await until(() => questions(page)).toEqual(['start'])
   expect(await running()).toEqual(['sleep 601'])
-
-  await app.restart() // nobody knows of the job any more
-  await app.page.locator('.msg-turn').hover()
-  await app.page.locator('[data-action=withdraw]').click()
-  await until(() => app.page.locator('dialog[open] .question-text').innerText()).toMatch(/可能还在运行.*sleep 601/s)
-  await app.page.click('dialog[open] [data-answer=ok]')
-  await until(() => questions(app.page)).toEqual([])
 })
 
 test('a tool call that has failed can be run again through the bridge', async () => {
