@@ -174,13 +174,10 @@ export const CHAT_LABELS = {
   ],
   withdraw_files_kept: ['文件未撤回', 'The files were not restored'],
   withdraw_files_kept_body: ['消息已经撤回，文件改动仍保留。', 'The messages are gone; the changes to files remain.'],
-  withdraw_lasting: ['有改动没有撤回', 'Some changes remain'],
-  withdraw_lasting_body: [
-    '这一轮还改动了%s，仍然有效：请在「设置」里查看。',
-    'This turn also changed %s. See the settings.',
+  withdraw_lasting: [
+    '这一轮改动的定时计划或技能仍然有效：请在「设置」里查看。',
+    'What this turn did to scheduled plans or skills remains. See the settings.',
   ],
-  withdraw_plans: ['定时计划', 'scheduled plans'],
-  withdraw_skills: ['技能', 'skills'],
   withdraw_jobs: [
     '这一轮启动的后台任务还在运行：\n\n%s\n\n结束它们吗？取消则让它们继续运行。',
     'This turn started background jobs that are still running:\n\n%s\n\nEnd them? With “Cancel” they go on.',

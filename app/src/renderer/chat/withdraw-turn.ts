@@ -102,13 +102,11 @@ export async function withdrawUserTurn(msgIndex: number) {
       pausedTurn?.notifyAgentServiceDone({ status: 'stopped', trace: [] })
       await closeStaleAgentRunForSession(sessionId) // or the next visit would take what is gone for cut off
     }
-    const lasting = await findLastingChanges(removed)
+    const isLasting = await hasLastingChanges(removed)
     await takeBackSessionGoal(sessionId, question.created_at ?? Date.now())
     await deleteFromLedger(sessionId, removed)
-    if (lasting.length) {
-      const text = t('withdraw_lasting_body', lasting.map((label) => t(label)).join(t('list_separator')))
-      showAgentToast(t('withdraw_lasting'), text, { variant: 'warn', duration: LONG_TOAST_MS })
-    }
+    if (isLasting)
+      showAgentToast(t('withdraw_partly'), t('withdraw_lasting'), { variant: 'warn', duration: LONG_TOAST_MS })
     forgetTracedArtifacts(sessionId)
     removeFromView(sessionId, removed)
     recallQuestion(sessionId, {
@@ -207,15 +205,9 @@ async function toolsOf(removed: readonly ViewMessage[]): Promise<TraceTool[]> {
 }
 
 /** What no rollback of files reaches: a plan that was made goes on firing. */
-async function findLastingChanges(removed: readonly ViewMessage[]): Promise<LabelKey[]> {
-  const tools = await toolsOf(removed)
-  const changed = tools.flatMap(({ name, failed }) => getToolByName(failed ? '' : name)?.facts ?? [])
-  const isChanged = (section: string) =>
-    changed.some(({ offered, changes }) => offered === section && changes === 'computer')
-  return [
-    ...(isChanged('plans') ? ['withdraw_plans' as const] : []),
-    ...(isChanged('skills') ? ['withdraw_skills' as const] : []),
-  ]
+async function hasLastingChanges(removed: readonly ViewMessage[]): Promise<boolean> {
+  const tools = (await toolsOf(removed)).flatMap(({ name, failed }) => getToolByName(failed ? '' : name)?.facts ?? [])
+  return tools.some(({ offered, changes }) => changes === 'computer' && (offered === 'plans' || offered === 'skills'))
 }
 
 /** So it may when its trace is gone, or it called what the program does not know. */

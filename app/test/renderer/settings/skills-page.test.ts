@@ -89,5 +89,5 @@ test('skills are made, installed, read, changed and deleted, in the page and by 
   await page.keyboard.press('Escape')
   await page.hover('.msg-turn')
   await page.click('[data-action=withdraw]')
-  await page.getByText('这一轮还改动了技能').waitFor()
+  await page.getByText('技能仍然有效').waitFor()
 })
