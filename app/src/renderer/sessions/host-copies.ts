@@ -1,11 +1,6 @@
 // On an SSH host a session works in a copy of the project, which nobody else can apply: what is left in those copies.
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
-import { isRemoteWorkspacePath, plainPathOf, projectWorkspacePath } from '../../foundation/workspace/target.ts'
 import { bridge } from '../core/bridge.ts'
-import { confirmDialog } from '../ui/dialogs.ts'
-import { t } from '../ui/i18n.ts'
-import { currentSessionId } from './chat-state.ts'
-import { resolveSessionWorkspacePathSync } from './session-workspace.ts'
 
 const READ_MS = 8000
 /** What a session without a copy on a host is answered. */
@@ -21,12 +16,4 @@ export async function readUnappliedWork(sessionIds: readonly string[]) {
     places: unapplied.map(({ wtPath }) => wtPath),
     isUnread: copies.some((copy) => !copy || (!copy.ok && !('code' in copy && NO_COPY.includes(copy.code)))),
   }
-}
-
-/** Whether the user may move the viewed session to that folder: what is left in its copy can only be applied from there. */
-export async function mayLeaveCopy(folder: string | null): Promise<boolean> {
-  const project = projectWorkspacePath(resolveSessionWorkspacePathSync(currentSessionId))
-  if (!isRemoteWorkspacePath(project) || plainPathOf(project) === folder) return true
-  const { fileCount } = await readUnappliedWork([currentSessionId])
-  return !fileCount || confirmDialog(t('leave_copy_work', fileCount))
 }

@@ -72,10 +72,6 @@ export const SESSIONS_LABELS = {
   chat_history_start: ['已到会话开头', 'Start of the conversation'],
   chat_history_load_failed: ['历史加载失败，点此重试', 'Could not load earlier history — click to retry'],
 
-  leave_copy_work: [
-    '这个对话在 SSH 主机上的副本里，还有 %d 个文件的改动没有应用到项目。换了工作空间，就要先换回来才能应用它们。\n\n要现在应用，先取消，再打开 SSH 面板。仍然切换？',
-    'Changes to %d files in this conversation’s copy on the SSH host have not been applied to the project. In another workspace you can’t apply them before you have come back.\n\nTo apply them now, cancel, and open the SSH pane. Switch anyway?',
-  ],
   handoff_copy_work: [
     '上一个对话在 SSH 主机上的副本里，还有 %d 个文件的改动没有应用到项目。新对话从项目现在的样子开始，看不到这些改动。\n\n要接着它们做，先取消，回到那个对话的 SSH 面板里应用。仍然继续？',
     'Changes to %d files in the last conversation’s copy on the SSH host have not been applied to the project. The new conversation begins with the project as it is, without them.\n\nTo build on them, cancel, and apply them in the SSH pane of that conversation. Continue anyway?',

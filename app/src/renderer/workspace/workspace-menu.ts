@@ -3,7 +3,6 @@
 import { bridge } from '../core/bridge.ts'
 import { applySessionWorktreeChanges } from '../panes/ssh/session-worktree.ts'
 import { currentSessionId } from '../sessions/chat-state.ts'
-import { mayLeaveCopy } from '../sessions/host-copies.ts'
 import { $ } from '../ui/dom.ts'
 import { t } from '../ui/i18n.ts'
 import { bindPickerMenu } from '../ui/picker-menu.ts'
@@ -46,7 +45,6 @@ async function pickLocalWorkspace() {
 }
 
 async function switchWorkspace(dir: string | null, chosenIn = currentSessionId) {
-  if (!(await mayLeaveCopy(dir))) return
   const result = await applyLocalWorkspacePath(dir, chosenIn)
   if (!result.ok) showAgentToast(t('workspace_switch_failed'), result.error, { variant: 'warn' })
 }

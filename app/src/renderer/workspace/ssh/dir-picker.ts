@@ -5,7 +5,6 @@ import type { DirEntry } from '../../../foundation/core-client/core-protocol.ts'
 import { normalizeRemotePath } from '../../../foundation/workspace/target.ts'
 import { bridge } from '../../core/bridge.ts'
 import { currentSessionId } from '../../sessions/chat-state.ts'
-import { mayLeaveCopy } from '../../sessions/host-copies.ts'
 import { bindArrowKeys } from '../../ui/arrow-keys.ts'
 import { $ } from '../../ui/dom.ts'
 import { parentRemotePath } from '../../ui/format.ts'
@@ -139,9 +138,7 @@ async function confirmRemoteDir() {
   showError()
   confirmButton().disabled = true
   try {
-    const path = typed ? mode.typedPath(typed) : remoteDirPath
-    if (!(await mayLeaveCopy(path))) return
-    await mode.use(path)
+    await mode.use(typed ? mode.typedPath(typed) : remoteDirPath)
     if (listing === lastListing) card().close() // else the user has gone on to pick another folder
   } catch (error) {
     showError(messageOf(error))
