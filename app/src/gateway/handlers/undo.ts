@@ -324,11 +324,6 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
       return turnUndo.commitRollback({ sessionId, turnId })
     },
 
-    /** The sessions of which a rollback was cut by the end of the program. Each is answered once. */
-    async 'undo.take_cut'(_: object) {
-      return { sessionIds: await turnUndo.takeCutRollbacks() }
-    },
-
     async 'undo.session_clear'({ sessionId }: TurnParams) {
       return turnUndo.clearSession(sessionId)
     },

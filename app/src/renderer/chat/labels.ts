@@ -212,10 +212,6 @@ export const CHAT_LABELS = {
     '%s。排除原因后可以再点一次撤回。',
     '%s. You can remove the cause, and then take the turn back again.',
   ],
-  withdraw_cut: [
-    '「%s」的撤回在程序退出时中断，部分文件还没恢复。打开这个对话，再点一次撤回即可做完。',
-    'The program ended while a turn of “%s” was being taken back, and some files are not restored yet. Open the conversation and take the turn back again to finish.',
-  ],
   set_aside_title: ['无法确认由谁所写，没有删除，已移走', 'Moved, not deleted: it is not certain who wrote this'],
   set_aside_open: ['打开文件夹', 'Open the folder'],
   set_aside_on_host: ['SSH 主机上的 ', 'On the SSH host: '],

@@ -38,7 +38,7 @@ import { leaveTurnFiles, prepareTurnForWithdraw, rollbackTurnFiles } from '../tu
 import { releaseTurn, takeIdleSession } from '../turn/reserve-turn.ts'
 import type { SendTurnState } from '../turn/turn-state.ts'
 import { userMessageIndexOf } from '../turn/user-turn.ts'
-import { alertDialog, confirmDialog } from '../ui/dialogs.ts'
+import { confirmDialog } from '../ui/dialogs.ts'
 import { type LabelKey, t } from '../ui/i18n.ts'
 import { showAgentToast } from '../ui/toast.ts'
 import { canWithdrawUserTurn, isReminder, resolveUserFooterMeta, undoTurnIdOf } from './bubbles/turn-facts.ts'
@@ -131,15 +131,6 @@ async function offerToEndJobs(sessionId: string, since = Date.now()) {
   const jobs = (await backgroundJobsOf(sessionId)).filter(({ startedAt }) => startedAt >= since)
   const commands = jobs.map(({ command }) => command.slice(0, JOB_SHOWN_CHARS)).join('\n')
   if (jobs.length && (await confirmDialog(t('withdraw_jobs', commands)))) await endJobs(sessionId, jobs)
-}
-
-/** At the start of the page: a rollback that the end of the program has cut is finished by taking the turn back again. */
-export async function tellOfCutRollbacks() {
-  const { sessionIds } = await gatewayCall('undo.take_cut', {})
-  for (const sessionId of sessionIds) {
-    const session = await gatewayCall('memory.session_get', { sessionId })
-    if (session) await alertDialog(t('withdraw_cut', session.title || sessionId))
-  }
 }
 
 /** Another window, or another program on the same data, may have gone on since, and the turn only looks like the last. */

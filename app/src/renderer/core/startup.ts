@@ -1,6 +1,5 @@
 // From a connected gateway to a conversation on screen, with the bar above the composer following along.
 
-import { tellOfCutRollbacks } from '../chat/withdraw-turn.ts'
 import { loadMissingPreviews } from '../composer/attachments/add-attachments.ts'
 import { restorePendingReview } from '../panes/changes/plan/review-actions.ts'
 import { preloadMonacoEditor } from '../panes/files/editor/preload.ts'
@@ -48,5 +47,4 @@ export async function runStartup() {
     finishComposerPrepProgress()
   }
   preloadMonacoEditor()
-  await tellOfCutRollbacks()
 }

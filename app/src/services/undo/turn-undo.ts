@@ -554,17 +554,14 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
   }
 
   const dataFolder = userDataPath ?? tmpdir()
-  const rollingBack = new Set<string>()
 
-  /** Before anything changes, so that a rollback that is cut is told of. Answers those that were cut before. */
+  /** Before anything changes: a rollback that is cut is told of by the next one. Answers those that were cut before. */
   async function beginRollback({ sessionId, turnId }: TurnIds, folders: AsideFolders): Promise<AsideFolders[]> {
     const [state, record] = [stateOf(sessionId), getRecord(sessionId, turnId)]
     const cut = record?.rollbacksBegun ?? []
     if (!state || !record) return cut
     record.rollbacksBegun = [...cut, folders]
-    rollingBack.add(record.sessionId)
     await store?.writeSessionNow(record.sessionId, state)
-    await store?.markRollback(record.sessionId)
     return cut
   }
 
@@ -573,8 +570,6 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
     if (!state || !record) return
     record.rollbacksBegun = record.rollbacksBegun?.filter((begun) => begun !== folders)
     saveNow(record.sessionId, state)
-    await store?.unmarkRollback(record.sessionId)
-    rollingBack.delete(record.sessionId)
   }
 
   /** Before the program ends: a turn can then be taken back after the next start. */
@@ -602,7 +597,6 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
     dataFolder,
     beginRollback,
     endRollback,
-    takeCutRollbacks: async () => (await store?.takeRollbackMarks((id) => rollingBack.has(id))) ?? [],
     flush,
     getRecord,
     listRecords: (sessionId: unknown) => [...(stateOf(sessionId)?.records.values() ?? [])],

@@ -1,7 +1,7 @@
 // The undo records of each session on disk: one small metadata file, and each content once in a file named by its hash.
 import { createHash } from 'node:crypto'
 import { readFileSync, renameSync, type Stats } from 'node:fs'
-import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, rm, stat, writeFile } from 'node:fs/promises'
 import { join, relative, resolve, sep } from 'node:path'
 import { retryWhileInUse } from '../../foundation/base/file-in-use.ts'
 import { readJsonFile } from '../../foundation/base/json-file.ts'
@@ -17,7 +17,6 @@ import { OWNER_ONLY } from './undo-disk.ts'
 
 const BLOB_DIR_SUFFIX = '.blobs'
 const ASIDE_DIR_SUFFIX = '.aside'
-const ROLLBACK_MARK_SUFFIX = '.rollback'
 const TRACKED_LIST_SUFFIX = '.tracked'
 const REF_HEX_LEN = 32
 const STORE_VERSION = 2
@@ -192,7 +191,6 @@ export function createTurnUndoStore(userDataPath: string) {
       // In the queue, so that the files of a session that begins anew are not taken for the old ones.
       await enqueue(writes, async () => {
         await rm(metaFile(id), { force: true })
-        await unmarkRollback(id)
         await removeTrackedLists(id)
         writes.version = ''
         await rm(blobDir(id), { recursive: true, force: true }).catch(() => {}) // nothing refers to them any more
@@ -210,29 +208,7 @@ export function createTurnUndoStore(userDataPath: string) {
     for (const name of lists) await rm(join(dir, name), { force: true }).catch(() => {}) // nobody reads it again
   }
 
-  /** A file for as long as a rollback of the session is under way. */
-  const rollbackMark = (id: string) => join(dir, fileNameOf(id) + ROLLBACK_MARK_SUFFIX)
-
-  const markRollback = (id: string) => writeFile(rollbackMark(id), id)
-  const unmarkRollback = (id: string) => rm(rollbackMark(id), { force: true }).catch(() => {}) // then it is told once too often
-
-  /** The sessions whose rollback was cut, since they were last asked for. A page may ask in the middle of another one. */
-  async function takeRollbackMarks(isUnderWay: (id: string) => boolean): Promise<string[]> {
-    const names = await readdir(dir).catch(() => [])
-    const marks = names.filter((name) => name.endsWith(ROLLBACK_MARK_SUFFIX)).map((name) => join(dir, name))
-    const taken = marks.map(async (mark) => {
-      const id = await readFile(mark, 'utf8').catch(() => '')
-      if (isUnderWay(id)) return ''
-      await rm(mark, { force: true }).catch(() => {}) // then it is told once more
-      return id
-    })
-    return (await Promise.all(taken)).filter(Boolean)
-  }
-
   return {
-    markRollback,
-    unmarkRollback,
-    takeRollbackMarks,
     loadSessionSync,
     isChangedElsewhere,
     writeSessionNow,

@@ -602,10 +602,7 @@ test('messages go only once the files are back, also after a crash, and what oth
   await until(() => answers(app.page)).toEqual(['half'])
   await until(() => stored(app.page)).toMatchObject(checkpointed)
   await app.kill()
-  writeFileSync(join(app.userData, 'undo-sessions', 'cut.rollback'), sessionId) // as an undo that was cut leaves it
   await app.restart()
-  await until(() => app.page.locator('dialog[open] .question-text').innerText()).toContain('的撤回在程序退出时中断')
-  await app.page.keyboard.press('Escape')
   await until(() => answers(app.page)).toEqual([RECOVERED])
   expect(read('b.txt')).toBe('hello\n')
   await withdraw()

@@ -57,16 +57,6 @@ test('turns are taken back one by one, the newest first', async () => {
   expect(JSON.stringify(service.listRecords(sessionId))).not.toContain('before d')
 })
 
-test('a rollback is called cut only once its program has ended, and then once', async () => {
-  const userDataPath = tempDir()
-  const service = createTurnUndoService({ userDataPath })
-  await runTurn(service, 'a')
-  await service.beginRollback({ sessionId, turnId: 'a' }, { here: '/aside', onHost: '' })
-  expect(await service.takeCutRollbacks(), 'asked by a page that was loaded anew').toEqual([])
-  const nextStart = createTurnUndoService({ userDataPath })
-  expect([await nextStart.takeCutRollbacks(), await nextStart.takeCutRollbacks()]).toEqual([[sessionId], []])
-})
-
 test('the first content of a path counts, and no file is not an empty one', async () => {
   const service = createTurnUndoService()
   const writes = { sessionId, workspaceRoot }
