@@ -17,6 +17,7 @@ import {
 } from '../../foundation/core-client/planner-protocol.ts'
 import { throwIfAborted } from '../../foundation/llm/llm-reconnect-retry.ts'
 import { isRemoteWorkspacePath } from '../../foundation/workspace/target.ts'
+import { copyFolderOf } from '../../services/worktree/layout.ts'
 import type { LoopResult } from '../run/loop-runner.ts'
 import { settleAllAbortable } from '../run/parallel-jobs.ts'
 import { buildIsolatedCard, finishIsolatedCard } from '../subagents/isolated-card.ts'
@@ -83,10 +84,25 @@ export function createWorkerJobs(run: PlannerRun) {
     return copy
   }
 
+  /**
+   * Of work that is given up. Its copy ends what runs there; this ends jobs that have gone on elsewhere too, and forgets
+   * those that are over: their reports would pass for the kept work's.
+   */
+  async function endJobs(roleId: string) {
+    const place = { runWorkspaceRoot: request.workspacePath }
+    const list = run.gateway.invokeRpc('host.proc_list', { ...place, includeFinished: true })
+    const { processes } = await list.catch(() => ({ processes: [] })) // commands are switched off
+    const folder = `/${copyFolderOf({ runId, roleId })}/`
+    for (const { id, cwd } of processes)
+      if (`${cwd.replaceAll('\\', '/')}/`.includes(folder))
+        await run.gateway.invokeRpc('host.proc_kill', { ...place, id })
+  }
+
   /** After its attempts were compared, or when there is to be no comparison any more. */
   async function dropRivals(worker: string) {
     for (const role of attemptRolesOf(worker)) {
       if (role === roleOf(worker)) continue
+      await endJobs(role)
       await copies.worktreeDrop(runId, role).catch((error) => {
         throw new Error(`落选的副本 ${role} 删不掉，为免它被一起合并已停下，可点「继续」再试：${messageOf(error)}`)
       })
@@ -173,6 +189,7 @@ export function createWorkerJobs(run: PlannerRun) {
     if (!isRetry) return copy.path
     throwIfAborted(signal)
     checkpoint.forgetOutputs(tasks.map(({ id }) => id))
+    await endJobs(role)
     const reset = await copies.worktreeReset(copy.path, copy.baseSha)
     if (!reset.ok) throw new Error(`重试前重置 worktree 失败（${role}）：${reset.error || '未知原因'}`)
     trace.markCardsOf(role, { discarded: true })

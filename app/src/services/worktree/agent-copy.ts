@@ -3,8 +3,10 @@
 import { hostname } from 'node:os'
 import { WORKTREES_DIR } from '../../foundation/workspace/own-folder.ts'
 import { type LegacyStatusItem, parsePorcelainStatus } from '../git/git-status.ts'
+import { batchPaths } from '../git/git-target.ts'
 import { TOOL_MARK } from '../lsp/tool-process.ts'
 import { askCopy, type Copy } from './copy-script.ts'
+import { listResults } from './ignored-files.ts'
 import { copyFolderOf, IN_PROJECT_NOTE, isSessionKey, USED_NOTE } from './layout.ts'
 
 /** Here nobody waits for a connection, and a large checkout may take its time. */
@@ -289,22 +291,50 @@ export async function archiveCopy(copy: Copy, message: string): Promise<{ sha: s
 /*
  * A training that a worker has left running writes on for hours after its plan has ended. Git's own short commands don't
  * count, nor does a language server that has looked at the worker's files. Where there is no `/proc`, nobody can tell.
- * A nightly job or a web server only names the copy: the agent has set it up before its script was in the project.
  */
-const IS_IN_USE = `
+const PROGRAMS_IN_COPY = `
   [ $state != missing ] || exit 0
+  place=$(cd "$wt" && pwd -P) || exit
+  programs() {
+    ls -l /proc/[0-9]*/cwd 2> /dev/null | sed -n 's|.* /proc/\\([0-9]*\\)/cwd -> |\\1 |p' > "$folder/places"
+    while read -r process dir; do
+      case $dir/ in "$place"/*) ;; *) continue ;; esac
+      [ "$(cat "/proc/$process/comm" 2> /dev/null || echo git)" = git ] ||
+        quietly grep ${TOOL_MARK}= "/proc/$process/environ" || echo "$process"
+    done < "$folder/places"
+  }`
+
+// A nightly job or a web server only names the copy: the agent has set it up before its script was in the project.
+const IS_IN_USE = `${PROGRAMS_IN_COPY}
   if crontab -l 2> /dev/null | grep -qF "$wt" ||
     grep -rqsF --exclude-dir=.git --exclude-dir=.zolvar "$wt" /etc ~/.config/systemd; then answer yes; fi
-  place=$(cd "$wt" && pwd -P)
-  ls -l /proc/[0-9]*/cwd 2> /dev/null | sed -n 's|.* /proc/\\([0-9]*\\)/cwd -> |\\1 |p' > "$folder/places"
-  while read -r process dir; do
-    case $dir/ in "$place"/*) ;; *) continue ;; esac
-    [ "$(cat "/proc/$process/comm" 2> /dev/null || echo git)" = git ] ||
-      quietly grep ${TOOL_MARK}= "/proc/$process/environ" || answer yes
-  done < "$folder/places"`
+  [ -z "$(programs)" ] || answer yes`
 
 /** Whether a program works in the copy, which a removal would take away under it. */
 export const isInUse = async (copy: Copy) => (await askCopy(copy, IS_IN_USE, [], timeLimitOf(copy))).length > 0
+
+// The agent's commands have an empty input. The user may have a terminal open there.
+const END_PROGRAMS = `${PROGRAMS_IN_COPY}
+  end_with() {
+    for process in $(programs); do
+      [ "$(readlink "/proc/$process/fd/0")" != /dev/null ] || ! quietly kill "-$1" "$process" || echo "$process"
+    done
+  }
+  [ -z "$(end_with TERM)" ] || { sleep 1; end_with KILL; }`
+
+/** A server would keep its port, and a training overwrite the model of the one that takes its place. */
+const endPrograms = (copy: Copy) => askCopy(copy, END_PROGRAMS, [], timeLimitOf(copy))
+
+/** For work that is done over: what the refused attempt has left must not pass for the output of the next. */
+export async function startOver(copy: Copy, commit: string) {
+  await endPrograms(copy)
+  const outcome = await resetCopy(copy, commit)
+  if (outcome !== 'reset') return outcome
+  const folder = copy.repo.atRoot(`${copy.repo.root}/${copyFolderOf(copy)}`)
+  for (const paths of batchPaths(await listResults(folder)))
+    await folder.textOrThrow(['clean', '-ffdxq', '--', ...paths], timeLimitOf(copy))
+  return outcome
+}
 
 export interface RemoveOptions {
   allowDiscardUncommitted?: boolean
@@ -324,6 +354,7 @@ export async function removeCopy(
 
 /** Nothing of it is to be reviewed or merged any more, so a copy whose folder can't be removed is at least emptied. */
 export async function dropCopy(copy: Copy): Promise<void> {
+  await endPrograms(copy)
   try {
     await removeCopy(copy, { allowDiscardUncommitted: true, deleteBranch: true })
   } catch (error) {

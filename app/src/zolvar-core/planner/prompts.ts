@@ -139,7 +139,7 @@ export function workerMessages(run: PlannerRun, task: PlannerSubtask, loop: Work
       run.phase === 'need_best_of_n_attempt' && `同样的子任务已经做过一次，这次另外再做，供比较。${DONE_OUTSIDE}`,
       run.params.resumeCheckpoint &&
         !retryReason &&
-        `这次运行曾被中断，可能留有做了一半的改动：先查看现状，再接着做。${DONE_OUTSIDE}`,
+        `这次运行曾被中断，可能留有做了一半的改动和仍在运行的后台任务（用 host_proc 查看）：先查看现状，再接着做。${DONE_OUTSIDE}`,
     ),
   )
 }

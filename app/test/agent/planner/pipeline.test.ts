@@ -1,5 +1,5 @@
 // Whole planner runs: the real core, gateway and git, and a scripted model.
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { listCheckpoints, saveCheckpoint } from '../../../src/agent/planner/checkpoint-store.ts'
@@ -94,6 +94,37 @@ test('workers run side by side in their copies, and one that is rejected starts 
     [{ runId }],
     false,
   ])
+})
+
+test('what refused and dropped work has started ends, with the results that it has left', async () => {
+  const repo = gitRepo({ '.gitignore': 'model\n' })
+  const pids = tempDir()
+  const script = plannerModel({
+    tasks: { a: 'A', b: 'B' },
+    pick: () => ({ text: '{"pick": 1}' }),
+    reviews: [{ accepted: false, retry: [{ worker: 'B', reason: '不对' }] }],
+    work(turn) {
+      const name = `${turn.worker}${turn.isRetry ? '-again' : turn.attempt}`
+      const server = `[ -e model ] || echo ${name} > model; sleep 600 & echo $! > ${pids}/${name}`
+      const job = `cd ${pids}; echo $$ > ${name}-job; exec sleep 600`
+      return acting(
+        turn,
+        writeCall(`${turn.taskId}.txt`, name),
+        { name: 'host_exec', args: { command: server } },
+        { name: 'host_exec', args: { command: job, detached: true } },
+      )
+    },
+  })
+  await using host = await startPlannerHost(repo.root, script, { plannerBestOfN: 2 })
+  const { runId } = delivered(await host.run())
+  const pidOf = (name: string) => Number(readFileSync(join(pids, name), 'utf8'))
+  const running = readdirSync(pids).filter((name) => isRunning(pidOf(name)))
+  for (const name of running) process.kill(pidOf(name))
+  expect(running).toEqual(['A1', 'A1-job', 'B-again', 'B-again-job'])
+  expect(readFileSync(join(repo.root, '.zolvar/worktrees', runId, 'B/model'), 'utf8')).toBe('B-again\n')
+  expect(readdirSync(pids)).toHaveLength(10)
+  const { jobs } = await host.gateway.invokeRpc('host.proc_settled', { sessionId: host.sessionId, limit: 8 })
+  expect(jobs, 'of those that were given up').toEqual([])
 })
 
 test('a worker searches its copy, and finds no way to the main checkout', async () => {

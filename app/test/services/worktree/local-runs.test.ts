@@ -120,12 +120,13 @@ test('the preview counts from the base, marks rivals and the user’s own work, 
     expect((await getWorktreeChangeDiff(root, { ...changes[1], ...other })).ok).toBe(false)
 })
 
-test('a reset gives up the attempt, but neither ignored files nor a branch of the user’s', async () => {
+test('a reset gives up the attempt and its results, but neither its caches nor a branch of the user’s', async () => {
   const { root, git } = gitRepo(FILES)
   const { path, baseSha } = await workIn(root, 'r', 'A', 'git checkout -qb mine; echo x > a.txt; git commit -qam x')
-  writeFiles(path, { 'new/file': 'n', 'deps.log': 'kept' })
+  writeFiles(path, { 'new/file': 'n', 'cache.log': 'kept', 'losses.log': '0.1' })
   expect(await resetAgentWorktree(root, path, baseSha)).toEqual({ ok: true, resetTo: baseSha })
-  expect([await changeIdsOf(root, 'r'), existsSync(join(path, 'deps.log'))]).toEqual([[], true])
+  expect(await changeIdsOf(root, 'r')).toEqual([])
+  expect(['cache.log', 'losses.log'].map((name) => existsSync(join(path, name)))).toEqual([true, false])
   expect(git('show', 'mine:a.txt')).toBe('x')
 })
 

@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { readGitStatus } from '../../git/git-status.ts'
-import { ensureCopy, fillCopy, pendingRefusal, type RemoveOptions, removeCopy, resetCopy } from '../agent-copy.ts'
+import { ensureCopy, fillCopy, pendingRefusal, type RemoveOptions, removeCopy, startOver } from '../agent-copy.ts'
 import type { Copy } from '../copy-script.ts'
 import { branchOf, copyFolderOf, idProblem, locateCopy } from '../layout.ts'
 import {
@@ -86,7 +86,7 @@ export function copyAt(repoPath: string, wtPath: string): Copy | null {
 
 export type ResetWorktree = { ok: true; resetTo: string } | { ok: true; skipped: true } | { ok: false; error: string }
 
-/** Before a retry: what the failed attempt has left must not pass for the output of the next. */
+/** Before a retry. */
 export async function resetAgentWorktree(
   repoPath: string,
   wtPath: string,
@@ -96,7 +96,7 @@ export async function resetAgentWorktree(
   const copy = copyAt(repoPath, wtPath)
   const resetTo = baseSha?.trim() || 'HEAD'
   try {
-    const isReset = copy && (await resetCopy(copy, resetTo)) === 'reset'
+    const isReset = copy && (await startOver(copy, resetTo)) === 'reset'
     return isReset ? { ok: true, resetTo } : { ok: false, error: `worktree ${NOT_A_REPOSITORY}` }
   } catch (error) {
     return { ok: false, error: messageOf(error) }

@@ -3,7 +3,7 @@
 import { posix } from 'node:path'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { WORKTREES_DIR } from '../../../foundation/workspace/own-folder.ts'
-import { archiveCopy, isInUse, pendingRefusal, removeCopy, resetCopy } from '../agent-copy.ts'
+import { archiveCopy, isInUse, pendingRefusal, removeCopy, startOver } from '../agent-copy.ts'
 import { askCopy, type Copy } from '../copy-script.ts'
 import { listResults } from '../ignored-files.ts'
 import { branchOf, idProblem, isSessionKey, runFolderOf } from '../layout.ts'
@@ -57,7 +57,7 @@ export async function resetRunWorktree(
   const copy = hostCopyAt(host, wtPath)
   if (!copy) return failure('缺少副本路径')
   try {
-    const outcome = await resetCopy(copy, baseSha?.trim() || 'HEAD')
+    const outcome = await startOver(copy, baseSha?.trim() || 'HEAD')
     return outcome === 'reset'
       ? { ok: true }
       : failure(outcome === 'missing' ? COPY_MISSING : '副本重置失败：不是 git 工作树')
