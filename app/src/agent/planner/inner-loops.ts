@@ -1,12 +1,9 @@
 // The agent loops inside a planner run: the survey, its researchers and the workers. Each has its card, and none is
 // continued when it reaches its limit.
 
-import { isRecord } from '../../foundation/base/unknown-value.ts'
 import type { CoreToolSchema } from '../../foundation/core-client/core-protocol.ts'
 import type { AgentType, WorkerLoopSpec } from '../../foundation/core-client/planner-protocol.ts'
 import { abortRun, clearRunAbortController } from '../../foundation/core-client/run-cancel.ts'
-import { locateCopy } from '../../services/worktree/layout.ts'
-import { factsOf } from '../catalog/groups.ts'
 import { normalizeAgentToolName } from '../catalog/tool-names.ts'
 import {
   buildBuildTools,
@@ -33,13 +30,8 @@ export interface InnerLoop extends WorkerLoopSpec {
   coordinate?(executeOther: ToolExecutor): ToolExecutor
 }
 
-/** The index is that of the main checkout. */
-const INDEX_TOOLS: ReadonlySet<string> = new Set(['codebase_search', 'graph'])
-const NAMED_FILES = 40
 /** The session has one page and one screen: what a worker typed there would land in what another has opened. */
 const ON_SCREEN_RE = /^(?:browser_|computer$)/
-const LEFT_OUT_NOTE =
-  'git 忽略这个文件，或者它在子模块里：它只留在你的副本里，用户得不到它。需要交付时，在报告里说明它没有交付，请用户自己建立，并写出内容（不要写密钥）。'
 
 const TOOL_SETS = { explore: buildExploreTools, shell: buildShellTools, build: buildBuildTools }
 
@@ -50,32 +42,6 @@ export function filterTools(
 ): Pick<InnerLoop, 'tools' | 'allowedToolNames'> {
   const tools = TOOL_SETS[agentType](allTools).filter((tool) => tool.function.name !== FAN_OUT_TOOL_NAME)
   return { tools, ...(agentType === 'explore' && { allowedToolNames: tools.map((tool) => tool.function.name) }) }
-}
-
-/** A worker would else take the code of the main checkout for that of its copy. */
-async function withFilesOfCopy({ copies, runId }: PlannerRun, worktreePath: string, answer: Promise<unknown>) {
-  const result = await answer
-  if (!isRecord(result) || result.error) return result
-  const { changes = [] } = await copies.worktreePreviewRun(runId)
-  const role = locateCopy(worktreePath)?.roleId
-  const changed = changes.flatMap(({ repoPath, roleId }) => (roleId === role ? repoPath : []))
-  if (!changed.length) return result
-  const named = changed.slice(0, NAMED_FILES).join('、') + (changed.length > NAMED_FILES ? ' 等' : '')
-  const copyNote = `以上来自主工作区的索引。你的副本里有 ${changed.length} 个文件与它不同，这些文件请用 grep / fs_read_file 读：${named}`
-  return { ...result, copyNote }
-}
-
-/** The worker would else report as done what nobody gets. */
-async function withFateOfFile({ copies }: PlannerRun, worktreePath: string, answer: Promise<unknown>) {
-  const result = await answer
-  if (!isRecord(result) || result.error || typeof result.path !== 'string') return result
-  const isLost = await copies.worktreeLeavesOut(worktreePath, result.path).catch(() => false)
-  return isLost ? { ...result, copyNote: LEFT_OUT_NOTE } : result
-}
-
-function withCopyNote(run: PlannerRun, worktreePath: string, tool: string, answer: Promise<unknown>) {
-  if (INDEX_TOOLS.has(tool)) return withFilesOfCopy(run, worktreePath, answer)
-  return factsOf(tool).writes ? withFateOfFile(run, worktreePath, answer) : answer
 }
 
 export async function runToolLoopFromSpec(run: PlannerRun, loop: InnerLoop, meta: CardMeta): Promise<LoopResult> {
@@ -101,9 +67,7 @@ export async function runToolLoopFromSpec(run: PlannerRun, loop: InnerLoop, meta
     }
     const undoTurnId = worktreePath ? undefined : request.undoTurnId
     const context = { ...run.toolContext, workspacePath, worktreePath, runId, taskTier, allowedToolNames, undoTurnId }
-    const answer = run.toolBridge.executeAgentTool(name, args, context)
-    const told = worktreePath ? withCopyNote(run, worktreePath, meant, answer) : answer
-    const call = told.finally(() => toolCallsInFlight.delete(call))
+    const call = run.toolBridge.executeAgentTool(name, args, context).finally(() => toolCallsInFlight.delete(call))
     toolCallsInFlight.add(call)
     return call
   }

@@ -16,7 +16,7 @@ import { previewRunWorktreeChanges } from '../../services/worktree/local/run-pre
 import { createAgentWorktree, resetAgentWorktree } from '../../services/worktree/local/run-worktrees.ts'
 import { hostRepo, repoRemotePathOf, type WorktreeHost } from '../../services/worktree/remote/host-repo.ts'
 import * as onHost from '../../services/worktree/remote/remote-run-worktree.ts'
-import { isLeftOut, patchOf } from '../../services/worktree/run-changes.ts'
+import { patchOf } from '../../services/worktree/run-changes.ts'
 
 export interface PlannerMainBridgeDeps {
   gateway: LocalGateway
@@ -32,8 +32,6 @@ export interface PlannerMainBridge {
   worktreeCreate(runId: string, roleId: string): Promise<onHost.Outcome<{ path: string; baseSha: string }>>
   worktreeReset(path: string, baseSha: string): Promise<onHost.Outcome>
   worktreePreviewRun(runId: string): Promise<WorktreeContext>
-  /** Whether neither a review nor a merge will see that file of the copy. */
-  worktreeLeavesOut(path: string, file: string): Promise<boolean>
   worktreePatch(runId: string, roleId: string): Promise<string>
   /** With its branch. Fails when the work of the role would still be reviewed or merged. */
   worktreeDrop(runId: string, roleId: string): Promise<void>
@@ -75,7 +73,6 @@ function localCopies(root: string): PlannerMainBridge {
     worktreeCreate: (runId, roleId) => inRepo(() => createAgentWorktree(root, { runId, roleId })),
     worktreeReset: (path, baseSha) => inRepo(() => resetAgentWorktree(root, path, baseSha)),
     worktreePreviewRun: (runId) => inRepo(() => previewRunWorktreeChanges(root, runId)),
-    worktreeLeavesOut: (path, file) => isLeftOut(repoAt(path), file),
     worktreePatch: (runId, roleId) => patchOf({ repo: repoAt(root), runId, roleId }),
     worktreeDrop: (runId, roleId) => inRepoQueue(root, () => dropCopy({ repo: repoAt(root), runId, roleId })),
     worktreeCleanupRun: (runId) => inRepo(() => cleanupRunWorktrees(root, runId, { mayGoOn: true })),
@@ -110,7 +107,6 @@ function remoteCopies(
     },
     worktreeReset: (wtPath, baseSha) => onHost.resetRunWorktree(host, { wtPath, baseSha }),
     worktreePreviewRun: (runId) => onHost.previewRunWorktreeChanges(host, { repoPath, runId }),
-    worktreeLeavesOut: (path, file) => isLeftOut(hostRepo(host, path), file),
     worktreePatch: (runId, roleId) => patchOf({ repo: hostRepo(host, repoPath), runId, roleId }),
     worktreeDrop: (runId, roleId) => dropCopy({ repo: hostRepo(host, repoPath), runId, roleId }),
     worktreeCleanupRun: (runId) => onHost.archiveRunWorktrees(host, { repoPath, runId }).catch(failure),

@@ -142,8 +142,6 @@ test('a worker searches its copy, and finds no way to the main checkout', async 
           { name: 'grep', args: { pattern: 'needle' } },
           { name: 'grep', args: { pattern: 'needle', path: 'src' } },
           { name: 'glob', args: { pattern: 'src/*.txt' } },
-          { name: 'codebase_search', args: { query: 'needle of the user' } },
-          { name: 'graph', args: { operation: 'find_symbol', query: 'lamp' } },
         )
       const commands = [
         'echo x > ../../../../a.txt',
@@ -162,10 +160,7 @@ test('a worker searches its copy, and finds no way to the main checkout', async 
   await host.run()
 
   const found = toolResults(askedAs(host.model, '执行器 A').at(-1)).slice(1)
-  expect(found).toHaveLength(5)
-  const fromIndex = found.splice(3)
-  expect(fromIndex[0]).toContain('needle of the user')
-  for (const result of fromIndex) expect(result).toMatch(/你的副本里有 1 个文件与它不同.*src\/new\.txt/)
+  expect(found).toHaveLength(3)
   for (const result of found) {
     expect(result).toContain('"src/new.txt"')
     expect(result).not.toContain('mine.txt')
@@ -196,22 +191,6 @@ test('no worker types into the page that another has opened', async () => {
     toolResults(body).slice(1),
   )
   expect(looks.map((result) => /执行器 . 正在用/.exec(result)?.[0])).toEqual([undefined, '执行器 A 正在用', undefined])
-})
-
-test('a worker is told which of its files the user will not get', async () => {
-  const repo = gitRepo({ '.gitignore': '.env\n' })
-  const inner = gitRepo({ 'x.txt': 'x' })
-  repo.git('-c', 'protocol.file.allow=always', 'submodule', 'add', '-q', inner.root, 'lib')
-  repo.git('commit', '-qm', 'lib')
-  const files = ['.env', 'lib/new.txt', '.gitignore', 'seen.txt']
-  const script = plannerModel({
-    tasks: { a: 'A', b: 'B' },
-    work: (turn) => acting(turn, ...(turn.worker === 'A' ? files : ['b.txt']).map((name) => writeCall(name, '.env\n'))),
-  })
-  await using host = await startPlannerHost(repo.root, script)
-  await host.run()
-  const told = toolResults(askedAs(host.model, '执行器 A').at(-1)).map((result) => result.includes('用户得不到它'))
-  expect(told).toEqual([true, true, false, false])
 })
 
 test('neither the survey nor its researcher can write, and a plan of one worker goes back to the loop', async () => {
