@@ -37,8 +37,8 @@ export function createStoreLifecycle({ embed, embeddingModel, log }: StoreLifecy
     const next = openStore(folder)
     try {
       next.forgetDeleted()
-    } catch (error) {
-      log(`会话账本暂时不能缩小，已删除的内容仍占着空间（${folder}）：${messageOf(error)}`)
+    } catch {
+      // another core works in it, and a later start does this
     }
     store?.close()
     store = next

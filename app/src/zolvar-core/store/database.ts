@@ -111,15 +111,14 @@ export function openDatabase(file: string, migrations: readonly string[], oldest
 
   /**
    * From now on deleted text is overwritten, and the file can shrink. One from before that has to be written anew once,
-   * which takes its size again: the failure says how much disk that needs.
+   * which takes its size again: without the room for it a later start does that.
    */
   function forgetDeleted(): void {
     db.exec('PRAGMA secure_delete = ON')
     if (pragma('auto_vacuum') === INCREMENTAL) return
     const { bavail, bsize } = statfsSync(path.dirname(file))
     const needed = 2 * pragma('page_count') * pragma('page_size')
-    if (needed > bavail * bsize)
-      throw codedError('DISK_FULL', `整理需要 ${Math.ceil(needed / 2 ** 20)} MB 空闲磁盘，下次启动会再试`)
+    if (needed > bavail * bsize) return
     db.exec('VACUUM')
     emptyLog()
   }
