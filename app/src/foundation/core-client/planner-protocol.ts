@@ -30,6 +30,7 @@ export interface Plan {
 export interface ChosenAttempt {
   /** The role whose copy holds it. The copies of the others are gone. */
   role: string
+  /** Of the model; empty where it gave none. */
   reason: string
 }
 

@@ -60,10 +60,7 @@ export const STEP_PHRASES: Phrases = {
   验收没有给出结论: 'The review came to no verdict',
   '退回重做 {}': 'To be done again: {}',
   '执行器 {} 做了 {n} 次，保留第 {n} 次：{}': 'Worker {} tried {n} times; attempt {n} was kept: {}',
-  只有这一次做完了: 'only this one was finished',
-  没有一次做完: 'none was finished',
-  没有说明理由: 'no reason was given',
-  评选没有给出结论: 'the comparison came to no verdict',
+  '执行器 {} 做了 {n} 次，保留第 {n} 次': 'Worker {} tried {n} times; attempt {n} was kept',
 
   完成: 'Done',
   失败: 'Failed',

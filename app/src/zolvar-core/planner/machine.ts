@@ -150,22 +150,22 @@ function afterAttempt(run: PlannerRun, plan: Plan, outcome: AttemptOutcome): Pla
   if (attempts.length < plan.bestOfN) return next
   const [first, second] = candidatesOf(contest)
   if (second) return moved(next, 'need_best_of_n_pick_llm')
-  return choose(next, plan, first?.number ?? 1, first ? '只有这一次做完了' : '没有一次做完')
+  return choose(next, plan, first?.number ?? 1)
 }
 
 function afterPick(run: PlannerRun, plan: Plan, reply: string): PlannerRun {
   const numbers = candidatesOf(run.contest).map(({ number }) => number)
   const { number, reason } = readPick(reply) ?? {}
-  if (number && numbers.includes(number)) return choose(run, plan, number, reason || '没有说明理由')
-  return run.isAskedAgain ? choose(run, plan, numbers[0]!, '评选没有给出结论') : { ...run, isAskedAgain: true }
+  if (number && numbers.includes(number)) return choose(run, plan, number, reason)
+  return run.isAskedAgain ? choose(run, plan, numbers[0]!) : { ...run, isAskedAgain: true }
 }
 
-function choose(run: PlannerRun, plan: Plan, number: number, reason: string): PlannerRun {
+function choose(run: PlannerRun, plan: Plan, number: number, reason = ''): PlannerRun {
   const { worker, attempts } = run.contest
   const role = attemptRolesOf(worker)[number - 1]!
   const decided = { ...plan, chosen: { ...plan.chosen, [worker]: { role, reason } } }
   const results = withNewest(run.results, attempts[number - 1]!)
-  const text = `执行器 ${worker} 做了 ${attempts.length} 次，保留第 ${number} 次：${reason}`
+  const text = `执行器 ${worker} 做了 ${attempts.length} 次，保留第 ${number} 次${reason && `：${reason}`}`
   return noted(afterAttempts({ ...run, plan: decided, results }, decided), '择优', text)
 }
 

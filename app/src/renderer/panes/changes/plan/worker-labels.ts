@@ -1,7 +1,7 @@
 // What a worker of a plan is called: by its letter, and by its attempt when it has done its work several times.
 import { splitRole } from '../../../../foundation/core-client/planner-protocol.ts'
 import { attemptLabel } from '../../../trace/cards/card-state.ts'
-import { shownStep, t } from '../../../ui/i18n.ts'
+import { t } from '../../../ui/i18n.ts'
 import { getPendingWorktreeApply } from './pending-row.ts'
 
 export const roleLabel = (role: string) => [splitRole(role).worker, attemptLabel(role)].filter(Boolean).join(' · ')
@@ -12,5 +12,5 @@ export function workerLabel(role: string): string {
     (choice) => choice.role === role,
   )
   const label = t('plan_worker', roleLabel(role))
-  return kept ? t('plan_kept', label, shownStep(kept.reason)) : label
+  return kept?.reason ? t('plan_kept', label, kept.reason) : label
 }
