@@ -9,7 +9,6 @@ import {
 import { raceAbortable, throwIfAborted } from '../../foundation/llm/llm-reconnect-retry.ts'
 import { clampModelRuntimeValue } from '../../foundation/settings/model-runtime-schema.ts'
 import { isRemoteWorkspacePath } from '../../foundation/workspace/target.ts'
-import { runFolderOf } from '../../services/worktree/layout.ts'
 import type { UnmergedRole } from '../../services/worktree/remote/remote-run-worktree.ts'
 import { stripToolCallMarkup } from '../catalog/tool-call-fallback.ts'
 import { buildExploreTools } from '../catalog/tool-sets.ts'
@@ -95,30 +94,16 @@ function describeMergeFailure({ roleId, conflict, paths, wtPath, branch, error }
   return `- ${parts.filter(Boolean).join('；')}\n  自查：git -C ${wtPath} show --stat --oneline HEAD`
 }
 
-/** Where nothing could be committed, a merge of the branch would find nothing and be taken for done. */
-function notesOfUnmerged(failed: UnmergedRole[]): string {
-  const branches = failed.flatMap(({ conflict, branch }) => (conflict ? branch : []))
-  const copies = failed.flatMap(({ conflict, wtPath }) => (conflict ? [] : wtPath))
-  const notes = [
-    branches.length && `有执行器的改动与会话副本冲突，没有并入，仍保留在分支上，可以让我去合并：${branches.join('、')}`,
-    copies.length && `有执行器的改动没能并入会话副本，仍在它们自己的副本里，可以让我去提交并合并：${copies.join('、')}`,
-  ]
-  return notes.map((note) => (note ? `\n\n（${note}）` : '')).join('')
-}
-
 /** The reports name the results in copies that are gone by now, or speak of a training that still runs. */
-function notesOfLeftovers(runId: string, results: string[], inUse: string[], laterIn?: string): string {
-  const named = (places: string[]) =>
-    places.slice(0, NAMED_RESULTS).join('、') + (places.length > NAMED_RESULTS ? '、…' : '')
-  const isApart = (path: string) => path.includes(`/${runFolderOf(runId)}/`)
-  const apart = results.filter(isApart)
-  const places = [...new Set(results)].filter((path) => !isApart(path))
+function notesFor(results: string[], inUse: string[], laterIn: string | undefined, failed: UnmergedRole[]): string {
+  const places = [...new Set(results)] // those of several workers may lie together
+  const named = places.slice(0, NAMED_RESULTS).join('、') + (places.length > NAMED_RESULTS ? '、…' : '')
+  const later = laterIn ? `；副本清理后移到 ${laterIn}` : ''
+  const unmerged = failed.map(({ wtPath }) => wtPath).join('、')
   const notes = [
-    places.length && `执行器写到 git 忽略位置的文件不随「应用改动」进入项目，它们现在在：${named(places)}`,
-    apart.length &&
-      `执行器写到 git 忽略位置的这些结果不在会话副本里（那里若有同名的文件，是别的），它们在：${named(apart)}`,
-    inUse.length && `执行器启动的程序还在它的副本里运行，它之后写出的文件只在那里：${inUse.join('、')}`,
-    laterIn && `它结束后，副本被清理时（应用、放弃改动，或以后自动清理），那里被 git 忽略的文件会移到：${laterIn}`,
+    unmerged && `有执行器的改动没能并入会话副本，仍在它们自己的副本里，可以让我去合并：${unmerged}`,
+    named && `执行器写到 git 忽略位置的文件不随「应用改动」进入项目，它们现在在：${named}`,
+    inUse.length && `执行器启动的程序还在它的副本里运行，它之后写出的文件在：${inUse.join('、')}${later}`,
   ]
   return notes.map((note) => (note ? `\n\n（${note}）` : '')).join('')
 }
@@ -127,14 +112,13 @@ function notesOfLeftovers(runId: string, results: string[], inUse: string[], lat
 async function mergeBack({ copies, runId, trace, warn }: PlannerRun, willGoOn: boolean): Promise<string> {
   const { merged, failed, results, inUse, laterIn } = await copies.worktreeFinalizeRun(runId, willGoOn)
   for (const { roleId } of merged) trace.markCardsOf(roleId, { inWorkspace: true })
-  const notes = notesOfLeftovers(runId, results, inUse, laterIn)
-  if (!failed.length) return notes
-  const isConflict = failed.some(({ conflict }) => conflict)
-  const what = isConflict ? '时有冲突' : '失败'
-  const note = `执行器产出并回会话副本${what}（这些改动**没有被覆盖**，副本已保留）：\n${failed.map(describeMergeFailure).join('\n')}`
-  warn(note)
-  trace.appendHostRow('调度 · 并回副本', note)
-  return notesOfUnmerged(failed) + notes
+  if (failed.length) {
+    const what = failed.some(({ conflict }) => conflict) ? '时有冲突' : '失败'
+    const note = `执行器产出并回会话副本${what}（这些改动**没有被覆盖**，副本已保留）：\n${failed.map(describeMergeFailure).join('\n')}`
+    warn(note)
+    trace.appendHostRow('调度 · 并回副本', note)
+  }
+  return notesFor(results, inUse, laterIn, failed)
 }
 
 async function start(run: PlannerRun, workers: Workers): Promise<PlannerState> {

@@ -2,18 +2,14 @@
 import type { Phrases } from './translate.ts'
 
 export const REMOTE_PHRASES: Phrases = {
-  '有执行器的改动与会话副本冲突，没有并入，仍保留在分支上，可以让我去合并：{}':
-    'Some workers’ changes are in conflict with this conversation’s copy and were not merged. They are kept on their branches, which you can ask me to merge: {}',
-  '有执行器的改动没能并入会话副本，仍在它们自己的副本里，可以让我去提交并合并：{}':
-    'Some workers’ changes could not be merged into this conversation’s copy. They are still in the workers’ own copies, which you can ask me to commit and merge: {}',
+  '有执行器的改动没能并入会话副本，仍在它们自己的副本里，可以让我去合并：{}':
+    'Some workers’ changes could not be merged into this conversation’s copy. They are still in the workers’ own copies, which you can ask me to merge: {}',
   '执行器写到 git 忽略位置的文件不随「应用改动」进入项目，它们现在在：{}':
     '“Apply” does not bring the workers’ files that git ignores to the project. They are now in: {}',
-  '执行器写到 git 忽略位置的这些结果不在会话副本里（那里若有同名的文件，是别的），它们在：{}':
-    'These results of the workers, which git ignores, are not in this conversation’s copy (files of the same names there are others). They are in: {}',
-  '执行器启动的程序还在它的副本里运行，它之后写出的文件只在那里：{}':
-    'A program that a worker has started still runs in its copy. What it writes from now on is only there: {}',
-  '它结束后，副本被清理时（应用、放弃改动，或以后自动清理），那里被 git 忽略的文件会移到：{}':
-    'After its end, a clean-up of the copy (by an apply, a discard, or later by itself) moves the files there that git ignores to: {}',
+  '执行器启动的程序还在它的副本里运行，它之后写出的文件在：{}；副本清理后移到 {}':
+    'A program that a worker has started still runs in its copy. What it writes from now on is in: {}. A clean-up of the copy moves it to {}',
+  '执行器启动的程序还在它的副本里运行，它之后写出的文件在：{}':
+    'A program that a worker has started still runs in its copy. What it writes from now on is in: {}',
   '副本里还有程序在运行，已保留': 'A program still runs in the copy, so it was kept',
   '副本里有 git 忽略的结果，已保留': 'The copy holds results that git ignores, so it was kept',
   主机与用户名必填: 'Enter a host and a user name',

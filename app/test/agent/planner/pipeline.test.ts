@@ -313,9 +313,8 @@ test('on an SSH host the work is merged into the copy of the session, a conflict
     'B\n',
   ])
   expect(trace.find(({ phase }) => phase === '调度 · 并回副本')?.thought).toContain('- B（冲突）；冲突文件：shared.txt')
-  expect(content).toMatch(new RegExp(`可以让我去合并：zolvar/agent-${runId}-B）`))
-  // No commit can hold a repository within: what the user is told to look at is the copy, as the branch has nothing.
-  expect(content).toMatch(new RegExp(`可以让我去提交并合并：${repo.root}/.zolvar/worktrees/${runId}/C）`))
+  const copies = ['B', 'C'].map((role) => join(repo.root, '.zolvar/worktrees', runId, role))
+  expect(content).toContain(`可以让我去合并：${copies.join('、')}）`)
   delete tasks.c1
   expect(delivered(await host.run()).content).toBe(PLANNER_ANSWER)
   expect(read(remotePath)).toBe('B\n')
