@@ -104,8 +104,7 @@ function placeOf(worktreePath: string | undefined): string {
   if (!worktreePath) return '你直接在用户的工作区里工作，改动立即生效。'
   return `你在仓库的独立副本里工作：${worktreePath}
 一律使用相对路径，命令已经在副本里运行。副本只含已提交的内容，被忽略的文件（依赖、构建产物）和子模块的内容不在其中；代码索引（codebase_search、graph）却是主工作区的。不要写副本之外的任何位置。
-命令要读主工作区里被忽略的数据时，可以链接进来（如 \`ln -s ../../../../data data\`），但不要往里写；报告前用 \`unlink data\` 删掉链接：留着它会算作你的改动，应用时失败。
-副本最后会删除，装好的环境却是用户的：不要用 \`pip install -e\`、\`npm link\` 等让它指到副本。已经这样装好的包，不另外指定时运行的是主工作区的代码：测试时用 PYTHONPATH 等指到副本。`
+要用主工作区里被忽略的数据时可以链接进来，只读不写，报告前删掉链接。不要让用户的环境指到副本（\`pip install -e\`、\`npm link\`）；已经这样装好的包是主工作区的代码，测试时用 PYTHONPATH 等指到副本。`
 }
 
 const DONE_OUTSIDE =
