@@ -7,8 +7,6 @@ export const MODEL_PHRASES: Phrases = {
   模型接口传输失败: 'The model service could not be reached',
   这个地址和端口上没有服务: 'nothing answers at this address and port',
   找不到这个主机名: 'no host has this name',
-  '对方的证书此刻无效，请检查这台电脑的日期和时间':
-    'its certificate is not valid at this time; check this computer’s date and time',
   系统不信任对方的证书: 'the system does not trust its certificate',
   '公司网络自己的证书要先装进系统，再重启本程序':
     'install your office’s own certificate in the system and restart this program',

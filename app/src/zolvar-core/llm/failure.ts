@@ -14,7 +14,6 @@ const MIN_SECRET_CHARS = 8
 const CONNECTION_CAUSES: readonly (readonly [RegExp, string])[] = [
   [/ECONNREFUSED/, '这个地址和端口上没有服务'],
   [/ENOTFOUND|EAI_AGAIN/, '找不到这个主机名'],
-  [/certificate (?:has expired|is not yet valid)/, '对方的证书此刻无效，请检查这台电脑的日期和时间'],
   [
     /self.signed certificate|unable to (?:verify the first|get (?:local )?issuer) certificate/,
     '系统不信任对方的证书；公司网络自己的证书要先装进系统，再重启本程序',
