@@ -131,8 +131,7 @@ let lastHandleNumber = Math.floor(Date.now() / 100) % 100_000_000
 export const nextHandleNumber = () => ++lastHandleNumber
 /** Background jobs outlive the program, but only those of this run are in the tables. */
 export const EARLIER_JOBS_ADVICE =
-  '程序重启之前启动的后台任务不在列表里，但可能仍在运行：用 host_exec 按 PID 或命令行确认，不要当作已经结束。' +
-  'detached=true 启动的，输出还在系统临时目录的 zolvar-host-proc 文件夹里，按时间和内容找。'
+  '程序重启之前启动的后台任务不在列表里，但可能仍在运行：用 host_exec 按 PID 或命令行确认，不要当作已经结束。'
 export const UNKNOWN_HANDLE_ADVICE = `先用 host_proc action=list 查看可用句柄（includeFinished=true 可看已结束的）。${EARLIER_JOBS_ADVICE}`
 /** The shell commands that a stop of the agent ends. */
 export const activeShellChildren = new Set<ShellChild>()
