@@ -21,10 +21,13 @@ export interface ExactContent {
 
 const UNREADABLE = '\ufffd'
 
+export const BY_SCRIPT =
+  '用 host_exec 运行脚本，按原编码读写（如 Python：open(path, encoding="gbk", newline="")，西欧文字多为 cp1252）'
+
 /** What an agent must know of a text that it has read as UTF-8; null when it was. A window may cut its first and last character. */
 export const noteOnEncoding = ({ data, encoding }: { data: string; encoding: string }) =>
   encoding === 'utf8' && data.slice(3, -3).includes(UNREADABLE)
-    ? `这个文件不是 UTF-8 编码，${UNREADABLE} 处的字符没有读出来。不要据此整份写回；用 host_exec 按原编码（如 GBK，西欧文字多为 windows-1252）读写。`
+    ? `这个文件不是 UTF-8 编码，${UNREADABLE} 处的字符没有读出来。不要据此整份写回；${BY_SCRIPT}。`
     : null
 
 /** What an agent must know of a table that it has written; null when every program can read it. */
@@ -90,8 +93,7 @@ export function assertTextWasReadable(before: ExactContent | null | undefined, d
   const message = `文件不是 UTF-8 编码，新内容里的 ${UNREADABLE} 会毁掉没读出来的字符，没有写入：${path}`
   throw codedError('FS_WRITE_NOT_UTF8', message, {
     retryable: false,
-    suggestedFix:
-      '用 host_exec 运行脚本，按原编码读写（如 Python：open(path, encoding="gbk", newline="")，西欧文字多为 cp1252）',
+    suggestedFix: BY_SCRIPT,
   })
 }
 

@@ -6,6 +6,7 @@ import { codedError } from '../../foundation/base/coded-error.ts'
 import { textOf } from '../../foundation/base/unknown-value.ts'
 import { ABSOLUTE_READ_MAX_BYTES } from '../../foundation/settings/read-limits.ts'
 import { findCommonLines } from './common-lines.ts'
+import { BY_SCRIPT } from './file-content.ts'
 import { foldLine, keepOwnCharacters } from './own-characters.ts'
 
 export interface EditItem {
@@ -389,8 +390,7 @@ export async function runEditFile<Written extends object>(raw: EditArgs, ops: Ed
         'FS_EDIT_NOT_UTF8',
         '文件不是 UTF-8 编码（可能是 GBK 等编码或二进制文件），按文本替换会损坏文件里的其它字符，已放弃本次编辑',
         {
-          suggestedFix:
-            '用 host_exec 运行脚本，按原编码读写（如 Python：open(path, encoding="gbk", newline="")，西欧文字多为 cp1252）；或先把文件转成 UTF-8 再编辑',
+          suggestedFix: BY_SCRIPT,
         },
       ),
     )
