@@ -7,19 +7,14 @@ export function createAllowance(maxCalls: number, windowMs: number) {
   const calls = new Map<string, number>()
   let windowEnd = 0
 
-  function callsOf(address: string) {
-    if (Date.now() >= windowEnd) calls.clear()
-    return calls.get(address) ?? (calls.size < MAX_ADDRESSES ? 0 : maxCalls)
-  }
-
   return {
-    isSpent: (address: string) => callsOf(address) >= maxCalls,
     /** False when the address has had its share of this window. */
-    take(address: string) {
-      const count = callsOf(address)
+    take(address: string, cost = 1) {
+      if (Date.now() >= windowEnd) calls.clear()
+      const count = calls.get(address) ?? (calls.size < MAX_ADDRESSES ? 0 : maxCalls)
       if (count >= maxCalls) return false
       if (!calls.size) windowEnd = Date.now() + windowMs
-      calls.set(address, count + 1)
+      calls.set(address, count + cost)
       return true
     },
   }

@@ -36,6 +36,8 @@ const AUTH_TIMEOUT_MS = 15_000
 const STRANGER_CALLS = 120
 const STRANGER_WINDOW_MS = 10_000
 const STRANGER_FRAME_BYTES = 64 * 1024
+/** A frame counts as one call for each of these: to read 64 KiB of brackets takes milliseconds. */
+const BYTES_PER_CALL = 4 * 1024
 /** Of one character in JSON. */
 const MAX_CHAR_BYTES = 6
 /** Answers that a client leaves unread. */
@@ -145,8 +147,8 @@ export function createPeerServer({ tls, introduce, isTrusted, envelopeLimits, on
 
   function serve(link: WebSocket, caller: Caller) {
     caller.link = link
-    const charge = () => {
-      const isWelcome = isTrusted(caller.provedId) || strangers.take(caller.host)
+    const charge = ({ length }: Buffer) => {
+      const isWelcome = isTrusted(caller.provedId) || strangers.take(caller.host, 1 + length / BYTES_PER_CALL)
       if (!isWelcome || link.bufferedAmount > MAX_BACKLOG_BYTES) link.terminate()
     }
     link.on('error', (error) => log(`peer client ws error: ${error.message}`))
