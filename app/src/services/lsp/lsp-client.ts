@@ -3,6 +3,7 @@
 import { existsSync, statSync } from 'node:fs'
 import { basename } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { createKeyedQueue } from '../../foundation/base/keyed-queue.ts'
 import { plainTextOrEmpty } from '../../foundation/base/plain-file.ts'
 import { fieldsOf, listOf, textOf } from '../../foundation/base/unknown-value.ts'
 import { LONGEST_TIMER_MS, withTimeout } from '../../foundation/base/with-timeout.ts'
@@ -90,8 +91,10 @@ interface OpenDocument {
   uri: string
   absPath: string
   version: number
+  /** As the server has it. */
   text: string
-  isUnsaved: boolean
+  /** The editor's, while the file has another. */
+  unsavedText?: string
   /** Of the file when its text was last compared. */
   stamp?: string
   /** A text in which the server has found nothing. */
@@ -122,6 +125,9 @@ export class LspClient {
   private lastConfigurationAt = -Infinity
   private toldPython?: string
   private tellsVersions = false
+  /** Checks follow each other: those of saved files go by what is on the disk, those of the editor by its text. */
+  private readonly inOrder = createKeyedQueue()
+  private goesByDisk = false
   /** A server that answers before it has found the project's files would say that nobody uses a symbol. */
   private fileSearch?: PromiseWithResolvers<void>
 
@@ -135,11 +141,20 @@ export class LspClient {
 
   // ---- Diagnostics. A server that ends or says nothing in time is a failure, never an empty list. ------------------
 
-  /** The document stays open. */
-  syncDocument = (request: DocumentRequest) => this.check(request, true)
+  /** Of the editor's text. The document stays open. */
+  syncDocument = (request: DocumentRequest) => this.inOrder('', () => this.check(request, true))
 
-  /** A document that was not open is closed again. */
-  getDiagnosticsForFile = (request: DocumentRequest) => this.check(request, false)
+  /** Of a file as it is saved. A document that was not open is closed again. */
+  getDiagnosticsForFile = (request: DocumentRequest) =>
+    this.inOrder('', async () => {
+      this.goesByDisk = true
+      try {
+        return await this.check(request, false)
+      } finally {
+        this.goesByDisk = false
+        if (this.connection && !this.closed) this.followFiles(this.connection)
+      }
+    })
 
   /** A check in progress keeps the document open until it has ended. */
   closeDocument(absPath: string) {
@@ -310,12 +325,15 @@ export class LspClient {
   /** A server knows an open document only as it was sent, whatever became of the file. */
   private followFiles(server: ServerConnection) {
     for (const document of this.openDocuments.values()) {
-      if (document.isUnsaved) continue
-      const stats = statSync(document.absPath, { throwIfNoEntry: false })
+      const { absPath, unsavedText } = document
+      const stats = statSync(absPath, { throwIfNoEntry: false })
       const stamp = `${stats?.mtimeMs} ${stats?.ctimeMs} ${stats?.size}`
-      if (!stats) this.closeDocument(document.absPath)
+      if (unsavedText !== undefined && !(this.goesByDisk && stats)) {
+        if (unsavedText !== document.text) this.changeDocument(server, document, unsavedText)
+        document.stamp = undefined
+      } else if (!stats) this.closeDocument(absPath)
       else if (stamp !== document.stamp) {
-        const text = plainTextOrEmpty(document.absPath)
+        const text = plainTextOrEmpty(absPath)
         if (text !== document.text) this.changeDocument(server, document, text)
         document.stamp = stamp
       }
@@ -329,19 +347,19 @@ export class LspClient {
   }
 
   private sendDocument(server: ServerConnection, request: DocumentRequest, keep: boolean) {
-    const { absPath, languageId, text, isUnsaved = false } = request
+    const { absPath, languageId, text } = request
     this.followFiles(server)
     const open = this.openDocuments.get(fileKey(absPath))
     if (open) {
       open.isKept ||= keep
-      Object.assign(open, { isUnsaved, stamp: undefined })
+      open.stamp = undefined
       this.changeDocument(server, open, text)
       return open
     }
     // A late publication for an earlier check must not pass for this one's. Versions are 32-bit numbers.
     const version = keep ? 1 : Date.now() % 2 ** 30
     const uri = fileUriFromAbs(absPath)
-    const document: OpenDocument = { uri, absPath, version, text, isUnsaved, waits: new Set(), isKept: keep }
+    const document: OpenDocument = { uri, absPath, version, text, waits: new Set(), isKept: keep }
     server.notify('textDocument/didOpen', { textDocument: { uri: document.uri, languageId, version, text } })
     this.openDocuments.set(fileKey(absPath), document)
     return document
@@ -355,6 +373,7 @@ export class LspClient {
       return []
     await this.lookForImportsAnew(server, request.absPath)
     const document = this.sendDocument(server, request, keep)
+    if (keep) document.unsavedText = request.isUnsaved ? request.text : undefined
     const isBrief = !keep && this.mayStaySilent(document) // a turn may be waiting for it
     try {
       const timeoutMs = Math.min(request.timeoutMs, isBrief ? STILL_CLEAN_MS : LONGEST_TIMER_MS)

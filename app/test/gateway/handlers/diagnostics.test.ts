@@ -103,8 +103,8 @@ test('an error is listed once whoever finds it, and goes the moment it is mended
   })
 })
 
-test('an import is found once its module is written, by a tool or by a command', async () => {
-  const { root, write, errorsIn } = openProject({
+test('an import is found once its module is written, by a tool or by a command, but not by typing', async () => {
+  const { gateway, root, write, errorsIn } = openProject({
     'main.py': 'import helper, package.deep\n',
     'tsconfig.json': TSCONFIG,
   })
@@ -119,6 +119,16 @@ test('an import is found once its module is written, by a tool or by a command',
   expect(await errorsIn('a.ts')).toEqual(['a.ts 2307'])
   writeFiles(join(root, 'node_modules/settings'), { 'index.d.ts': 'export declare const port: number\n' })
   await waitFor(async () => expect(await errorsIn('a.ts')).toEqual([]))
+
+  const inEditor = async (filePath: string, text: string) => {
+    const { diagnostics } = await gateway.invokeRpc('lsp.document_sync', { filePath, text, timeoutMs: WAIT_LIMIT_MS })
+    return diagnostics.map(({ code }) => code)
+  }
+  const importing = "import { next } from './a'\nexport const last = next\n"
+  await inEditor('a.ts', 'export const renamed = 1\n')
+  await write('b.ts', importing)
+  expect(await errorsIn('b.ts')).toEqual([])
+  expect(await inEditor('b.ts', importing), 'the editor has its own text back').toEqual(['2305'])
 })
 
 test('the packages of a project’s own Python environment are known, also of one that is made later', async () => {
