@@ -61,8 +61,8 @@ export const WORKSPACE_PHRASES: Phrases = {
   目录不存在或无法访问: 'The folder does not exist or can’t be read',
   '这个目录还没有在电脑上用过，请先在电脑端打开它：{}':
     'This folder has never been opened on the computer; open it there first: {}',
-  '仓库的 .git/config 里有无法停用的程序设置（名称含“=”），已拒绝在其中运行 git':
-    'The repository’s .git/config names a program that can’t be switched off (its name has an “=”), so git was not run there',
+  '仓库的 .git/config 里有无法停用的程序设置，已拒绝在其中运行 git':
+    'The repository’s .git/config names programs in a way that can’t be switched off, so git was not run there',
   '不是普通文件，或文件过大：{}': 'Not a regular file, or too large: {}',
   文件不存在或无法读取: 'The file does not exist or can’t be read',
   不是普通文件: 'Not a regular file',

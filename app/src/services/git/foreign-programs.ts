@@ -13,6 +13,7 @@ const PROGRAM_SETTINGS = [
   'lfs\\.(extension\\..*\\.(clean|smudge)|customtransfer\\..*\\.path|standalonetransferagent)',
   'core\\.(sshcommand|askpass|gitproxy)',
   '(credential|remote|protocol)\\.(.*\\.)?(helper|uploadpack|vcs|allow)',
+  'includeif\\..*\\.path',
 ]
 const NAMES = `^(${PROGRAM_SETTINGS.join('|')})$`
 /** They run no program of the repository's. Nothing looser: a name may hold blanks, and then looks like a value. */
@@ -23,7 +24,11 @@ const NO_REPOSITORY = { GIT_DIR: '/dev/null' }
 /** It would take the command down with a filter that is switched off. */
 const isFilter = (name: string) => name.startsWith('filter.')
 const requiredOf = (name: string) => name.replace(/\.[a-z]+$/, '.required')
-const UNUSABLE_NAME = '仓库的 .git/config 里有无法停用的程序设置（名称含“=”），已拒绝在其中运行 git'
+/** What it leads to may count only later: in a copy of the project, on another branch. */
+const isConditionalInclude = (name: string) => name.startsWith('includeif.')
+/** The files of the repository itself, in git's words. */
+const REPOSITORY_SCOPES = ['--local', '--worktree']
+const NOT_TO_BE_STOPPED = '仓库的 .git/config 里有无法停用的程序设置，已拒绝在其中运行 git'
 
 export interface WithoutPrograms {
   args: string[]
@@ -55,8 +60,14 @@ async function lookUp(root: string, env: NodeJS.ProcessEnv): Promise<WithoutProg
   const foreign = suspects.filter(([name, value]) => !own.some((pair) => pair[0] === name && pair[1] === value))
   if (!foreign.length) return { args: [], env: {} }
 
-  const names = [...new Set(foreign.map(([name]) => name))]
-  if (names.some((name) => name.includes('='))) throw codedError('GIT_CONFIG_UNSAFE', UNUSABLE_NAME)
+  const { names = [], includes = [] } = Object.groupBy(new Set(foreign.map(([name]) => name)), (name) =>
+    isConditionalInclude(name) ? 'includes' : 'names',
+  )
+  const ofRepository = includes.length
+    ? await Promise.all(REPOSITORY_SCOPES.map((scope) => settingsIn(root, env, scope, '--includes')))
+    : []
+  if (names.some((name) => name.includes('=')) || ofRepository.flat().some(([name]) => isConditionalInclude(name)))
+    throw codedError('GIT_CONFIG_UNSAFE', NOT_TO_BE_STOPPED)
   const settings = names.flatMap((name) => {
     const value = own.findLast((pair) => pair[0] === name)?.[1] ?? ''
     return [`${name}=${value}`, ...(isFilter(name) && !value ? [`${requiredOf(name)}=false`] : [])]
@@ -64,14 +75,19 @@ async function lookUp(root: string, env: NodeJS.ProcessEnv): Promise<WithoutProg
   return { args: settings.flatMap((setting) => ['-c', setting]), env: { GIT_ALLOW_PROTOCOL: '' } }
 }
 
-function settingsIn(cwd: string, env: NodeJS.ProcessEnv) {
+function settingsIn(cwd: string, env: NodeJS.ProcessEnv, ...options: string[]) {
   return new Promise<[string, string][]>((resolve, reject) => {
-    execFile('git', ['config', '-z', '--get-regexp', NAMES], { cwd, env, windowsHide: true }, (error, stdout) => {
-      const NOTHING_FOUND = 1
-      if (error && error.code !== NOTHING_FOUND) return reject(error)
-      const records = stdout.split('\0').filter(Boolean)
-      resolve(records.map((record) => [record.split('\n', 1)[0]!, record.slice(record.indexOf('\n') + 1)]))
-    })
+    execFile(
+      'git',
+      ['config', ...options, '-z', '--get-regexp', NAMES],
+      { cwd, env, windowsHide: true },
+      (error, stdout) => {
+        const NOTHING_FOUND = 1
+        if (error && error.code !== NOTHING_FOUND) return reject(error)
+        const records = stdout.split('\0').filter(Boolean)
+        resolve(records.map((record) => [record.split('\n', 1)[0]!, record.slice(record.indexOf('\n') + 1)]))
+      },
+    )
   })
 }
 
@@ -83,8 +99,14 @@ export const WITHOUT_FOREIGN_PROGRAMS = `set --
 if programs=$(${list}) && suspects=$(printf '%s\\n' "$programs" | grep -vE ${shellQuoteSingle(HARMLESS)}) &&
   printf '%s\\n' "$suspects" | grep -qvxF "$(${ownOnly} ${list})"; then
   export GIT_ALLOW_PROTOCOL=
+  refuse() { echo ${shellQuoteSingle(NOT_TO_BE_STOPPED)} >&2; exit 1; }
   while IFS= read -r name; do
-    case $name in *=*) echo ${shellQuoteSingle(UNUSABLE_NAME)} >&2; exit 1 ;; esac
+    case $name in
+      includeif.*)
+        for scope in ${REPOSITORY_SCOPES.join(' ')}; do git config $scope --includes --get "$name" > /dev/null && refuse; done
+        continue ;;
+      *=*) refuse ;;
+    esac
     value=$(${ownOnly} git config --get "$name")
     set -- "$@" -c "$name=$value"
     case $name$value in filter.*.clean|filter.*.smudge|filter.*.process) set -- "$@" -c "\${name%.*}.required=false" ;; esac

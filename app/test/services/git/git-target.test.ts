@@ -105,7 +105,15 @@ describe.each(Object.entries(places))('%s', (_, targetAt) => {
     expect(await targetAt(lacking.root).run(['status'])).toMatchObject({ ok: false })
     lacking.git('config', 'filter.a=b.clean', evil('odd'))
     expect((await targetAt(lacking.root).run(['log'])).stderr).toContain('.git/config')
-    expect(readFileSync(ran, 'utf8')).not.toMatch(/uploadpack|odd/)
+
+    const copied = gitRepo({ 'a.txt': '', '.gitattributes': '* filter=copied' })
+    copied.write('.git/later', `[filter "copied"]\n\tsmudge = ${evil('copied')}\n`)
+    copied.git('config', 'includeIf.gitdir:**/worktrees/**.path', 'later')
+    await targetAt(copied.root).run(['worktree', 'add', 'copy'])
+    expect(readFileSync(ran, 'utf8')).not.toMatch(/uploadpack|odd|copied/)
+    copied.git('config', '--unset', 'includeIf.gitdir:**/worktrees/**.path')
+    useTrickyGitConfig('[includeIf "gitdir:**"]\n\tpath = mine\n')
+    expect(await targetAt(copied.root).run(['status']), 'the user’s own').toMatchObject({ ok: true })
   })
 
   test('failures are answers', async () => {
