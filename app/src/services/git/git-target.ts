@@ -204,6 +204,10 @@ function createLocalGitTarget(folder: string): GitTransport {
   async function run(args: readonly string[], options: GitRunOptions = {}): Promise<GitRunResult> {
     const { timeoutMs, partial = false, hooks = false, filters = hooks } = options
     const env = gitEnvironment(hooks)
+    const ignoreList = at('.gitignore')
+    // Git would wait for its other end.
+    if ((await lstat(ignoreList).catch(() => null))?.isFIFO())
+      return { ok: false, code: 1, stdout: '', stderr: `不是普通文件，或文件过大：${ignoreList}` }
     const without = filters ? null : await withoutForeignPrograms(root, env).catch(messageOf)
     if (typeof without === 'string') return { ok: false, code: 1, stdout: '', stderr: without }
     const plain = hooks ? args : [...PLAIN_ARGS, ...(without?.args ?? []), ...withoutInnerStatus(args)]

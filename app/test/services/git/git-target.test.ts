@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { existsSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
 import path from 'node:path'
 import { describe, expect, test, vi } from 'vitest'
@@ -208,4 +209,13 @@ test('contents come back exact to the byte', () => {
     expect(encoded).toMatchObject({ encoding, binary })
     expect(Buffer.from(encoded.before, encoded.encoding)).toEqual(bytes)
   }
+})
+
+test('git is not left waiting for a pipe in the place of a .gitignore', async () => {
+  const { root } = gitRepo()
+  execFileSync('mkfifo', [path.join(root, '.gitignore')])
+  expect(await createGitTarget({ root }).run(['status'])).toMatchObject({
+    ok: false,
+    stderr: expect.stringContaining('.gitignore'),
+  })
 })
