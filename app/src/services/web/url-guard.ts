@@ -39,7 +39,7 @@ export const lookupPublic: LookupFunction = (host, options, done) => {
   dns.lookup(host, { ...options, all: true }, (error, found) => {
     const allowed = error ? [] : found.filter(isPublic)
     const [first] = allowed
-    if (!first) return done(error ?? notAllowed(`不允许访问内网地址（${host}）`), '')
+    if (!first) return done(error ?? notAllowed('不允许访问内网 IP'), '')
     options.all ? done(null, allowed) : done(null, first.address, first.family)
   })
 }
