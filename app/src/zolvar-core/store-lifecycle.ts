@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { codedError } from '../foundation/base/coded-error.ts'
 import { isSqliteDamage } from '../foundation/base/file-lock.ts'
 import { messageOf } from '../foundation/base/unknown-value.ts'
-import { LEDGER_FILE } from '../foundation/home/user-data-dir.ts'
+import { LEDGER_ADVICE, LEDGER_FILE } from '../foundation/home/user-data-dir.ts'
 import type { MethodTable, OpenRequest } from './dispatch.ts'
 import type { StoreMethodsDeps } from './store/methods.ts'
 import type { Store } from './store/open.ts'
@@ -98,9 +98,7 @@ export function createStoreLifecycle({ embed, embeddingModel, log }: StoreLifecy
 
   /** The file opens as long as its beginning is whole. */
   function damageFound(cause: unknown) {
-    const message =
-      `会话账本的一部分已损坏（${join(dataDir, LEDGER_FILE)}）：${messageOf(cause)}。` +
-      '请退出程序，把它复制一份留作抢救，再用备份换下它；没有备份就把它移走，重新启动后从空的历史开始'
+    const message = `会话账本的一部分已损坏（${join(dataDir, LEDGER_FILE)}）：${messageOf(cause)}。${LEDGER_ADVICE}`
     return codedError('LEDGER_DAMAGED', message, { cause })
   }
 

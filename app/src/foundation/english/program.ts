@@ -90,6 +90,7 @@ export const PROGRAM_PHRASES: Phrases = {
   'zolvar-core 已退出': 'zolvar-core has ended',
   'zolvar-core 超时': 'zolvar-core timed out',
   会话账本打不开: 'The store of conversations can’t be opened',
+  会话账本的一部分已损坏: 'A part of the store of conversations is damaged',
   '会话账本被别的程序换成了另一个文件（{}），可能是恢复了备份，或是云盘同步':
     'Another program has put another file in the place of the store of conversations ({}): a backup, or a synced folder',
   '换掉之前的内容在 {}': 'What was there before lies in {}',

@@ -27,6 +27,8 @@ export const WORKPLACE_MONITOR_FILE = 'workplace-monitor.json'
 export const WORKSPACE_FILE = 'workspace.json'
 /** Every conversation, with its workspace. */
 export const LEDGER_FILE = 'ledger.sqlite'
+/** What to do about a damaged one. */
+export const LEDGER_ADVICE = `请退出程序，用备份换下 ${LEDGER_FILE}；没有备份就把它移走，重新启动后从空的历史开始`
 export const UNDO_DIR = 'undo-sessions'
 const LEGACY_USER_DATA_DIR = 'tess-moor-agent'
 export const MIGRATION_MARKER = '.migrated-from-tess-moor-agent'

@@ -5,7 +5,7 @@ import { isSqliteDamage } from '../../foundation/base/file-lock.ts'
 import { fileStamp } from '../../foundation/base/file-stamp.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { keepDamagedCopy } from '../../foundation/home/damaged-file.ts'
-import { LEDGER_FILE } from '../../foundation/home/user-data-dir.ts'
+import { LEDGER_ADVICE, LEDGER_FILE } from '../../foundation/home/user-data-dir.ts'
 import { ARCHIVES_SCHEMA, createArchives } from './archives.ts'
 import { openDatabase } from './database.ts'
 import { createMemories, MEMORIES_SCHEMA, MEMORY_TEXTS_SCHEMA } from './memories.ts'
@@ -40,9 +40,7 @@ function openLedger(file: string) {
     putForeignLogAway(file)
     return openDatabase(file, MIGRATIONS)
   } catch (error) {
-    const advice = isSqliteDamage(error)
-      ? `。文件已损坏，副本在 ${keepDamagedCopy(file)}。请退出程序，用备份换下 ledger.sqlite；没有备份就把它移走，重新启动后从空的历史开始`
-      : ''
+    const advice = isSqliteDamage(error) ? `。文件已损坏，副本在 ${keepDamagedCopy(file)}。${LEDGER_ADVICE}` : ''
     throw new Error(`会话账本打不开（${file}）：${messageOf(error)}${advice}`, { cause: error })
   }
 }
