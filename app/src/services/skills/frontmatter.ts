@@ -1,7 +1,7 @@
 // The head of a `SKILL.md`, a small subset of YAML: every value is a text, and what is nested is passed over.
 import { oneLine } from '../../foundation/base/unknown-value.ts'
 
-const HEAD = /^\ufeff?---\r?\n(.*?)\r?\n---/s
+const HEAD = /^\ufeff?---\r?\n(?:(.*?)\r?\n)??---/s
 const BLURB_FROM_BODY_CHARS = 280
 
 export type SkillMeta = Partial<Record<string, string>>

@@ -51,6 +51,7 @@ test('a scan finds every skill that can be read, and follows each change', async
   writeFileSync(secret, 'tulip')
   writeFiles(place.workspacePath, {
     '.zolvar/skills/d-repo/SKILL.md': skill('skillKey: ravoror:frontend-dev\nname: d-repo', ''),
+    '.zolvar/skills/e-repo/SKILL.md': '---\nskillKey: x\n---\nskillKey: ravoror:frontend-dev\n---',
     '.zolvar/skills/b/SKILL.md': skill('name: b-new'),
     '.zolvar/skills/link/x': '',
   })
@@ -63,6 +64,7 @@ test('a scan finds every skill that can be read, and follows each change', async
     { id: join(skills, 'b'), description: '我的\nMine', domain: 'office', defaultEnabled: false, deletable: true },
     { name: 'c-deep', description: 'No head here', integrity: 'untracked' },
     { name: 'd-repo', description: '暂无简介', defaultEnabled: false },
+    { name: 'e-repo', defaultEnabled: false },
   ])
   writeFileSync(join(skills, 'b/SKILL.md'), skill('name: b-new'))
   expect((await scan())[2]).toMatchObject({ name: 'b-new', ofWorkspace: false })
