@@ -3,6 +3,8 @@ import type { IncomingMessage } from 'node:http'
 import type { Duplex } from 'node:stream'
 import type { WebSocket } from 'ws'
 
+/** The code of a connection that nobody has closed. */
+export const LOST_CONNECTION = 1006
 export const BACKLOG_MAX_BYTES = 64 * 1024 * 1024
 
 /** Cookies ignore ports, so a page of any other server on this host sends ours along. Programs send no origin. */

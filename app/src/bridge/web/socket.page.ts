@@ -1,5 +1,5 @@
-// A socket to the page's own server, on which calls are answered by their id. The first call opens it, and so does the
-// first one after it has closed.
+// A socket to the page's own server, on which calls are answered by their id. It opens while calls wait for an answer, and
+// does so again after it has closed.
 import type { Failure } from '../../foundation/base/coded-error.ts'
 import { randomSuffix } from '../../foundation/base/random-suffix.ts'
 
@@ -17,9 +17,10 @@ interface CallRequest {
 
 type CallResult = { ok: true; data: unknown } | { ok: false; error: Failure }
 
-interface PendingCall extends CallRequest {
-  id: string
-  settle(result: CallResult): void
+interface PendingCall extends PromiseWithResolvers<CallResult> {
+  request: CallRequest
+  /** The server may have it. */
+  isSent: boolean
 }
 
 export interface EventFrame {
@@ -39,7 +40,7 @@ export interface SocketOptions {
   idPrefix: string
   token: string
   /** By this name the server knows the page again: its calls then outlast a connection that is lost. */
-  page?: string
+  page: string
   /** Fields of every frame that is sent. */
   envelope?: object
   /** What calls get that the closing of the socket has left without an answer. */
@@ -57,84 +58,100 @@ function frameOf({ data }: MessageEvent): Frame | null {
 
 function openSocket(
   { path, token, page, envelope, onEvent }: SocketOptions,
-  onClosed: (calls: PendingCall[], code: number) => void,
+  onResult: (id: string, result: CallResult) => void,
 ) {
   const socket = new WebSocket(`${location.protocol === 'https:' ? 'wss' : 'ws'}://${location.host}${path}`)
-  const pending = new Map<string, PendingCall>()
-  /** Whether the server knows the page. */
-  const ready = Promise.withResolvers<boolean>()
+  /** Whether the server knows the page; null when it could not be reached. */
+  const login = Promise.withResolvers<boolean | null>()
+  const closed = Promise.withResolvers<number>()
   const send = (frame: object) => socket.send(JSON.stringify({ ...envelope, ...frame }))
-
-  function settle(id: string, result: CallResult) {
-    pending.get(id)?.settle(result)
-    pending.delete(id)
-  }
 
   socket.onopen = () => send({ type: 'auth', token, page, id: 'auth' })
   socket.onmessage = (message) => {
     const frame = frameOf(message)
-    if (frame?.type === 'auth_ok') ready.resolve(frame.returned === true)
+    if (frame?.type === 'auth_ok') login.resolve(frame.returned === true)
     else if (frame?.type === 'event') onEvent(frame)
     else if (frame?.type === 'result')
-      settle(frame.id, frame.ok ? { ok: true, data: frame.data } : { ok: false, error: frame.error })
+      onResult(frame.id, frame.ok ? { ok: true, data: frame.data } : { ok: false, error: frame.error })
     else if (frame?.error === 'AUTH_FAILED' || frame?.error === 'BAD_JSON')
-      ready.reject(new Error(`后端拒绝了 Web 会话：${frame.error}`))
+      login.reject(new Error(`后端拒绝了 Web 会话：${frame.error}`))
   }
   socket.onclose = ({ code }) => {
-    ready.reject(new Error(`无法连接 ${path}`))
-    onClosed([...pending.values()], code)
+    login.resolve(null)
+    closed.resolve(code)
   }
   const limit = setTimeout(() => socket.close(), LOGIN_LIMIT_MS) // something may take the connection and never answer
-  ready.promise.catch(() => {}).finally(() => clearTimeout(limit)) // whoever waits for it hears of it
+  login.promise.catch(() => {}).finally(() => clearTimeout(limit)) // whoever waits for it hears of it
 
-  function call({ settle, ...request }: PendingCall) {
-    pending.set(request.id, { settle, ...request })
-    send({ type: 'call', ...request })
-  }
-
-  return { call, ready: ready.promise, takesCalls: () => socket.readyState <= WebSocket.OPEN }
+  return { send, isOpen: () => socket.readyState === WebSocket.OPEN, login: login.promise, closed: closed.promise }
 }
 
-/** A call rejects only when the socket does not open. */
+/** A call rejects only when the server can't be reached. */
 export function createCallSocket(options: SocketOptions) {
-  const { idPrefix, page, closed } = options
-  let current: ReturnType<typeof openSocket> | undefined
-  const lost = new Set<PendingCall>()
+  const { path, idPrefix, closed } = options
+  /** By id. */
+  const pending = new Map<string, PendingCall>()
+  let link: ReturnType<typeof openSocket> | undefined
+  let isConnecting = false
+  /** The first attempt in vain. A server that has been away for too long keeps no further call waiting. */
+  let awaySince: number | undefined
 
-  function connect() {
-    if (!current?.takesCalls()) current = openSocket(options, onClosed)
-    return current
+  function take(id: string) {
+    const call = pending.get(id)
+    pending.delete(id)
+    return call
+  }
+  const onResult = (id: string, result: CallResult) => take(id)?.resolve(result)
+
+  /** The server has them no more. */
+  function giveUpSent() {
+    for (const [id, { isSent }] of pending) if (isSent) onResult(id, { ok: false, error: closed })
   }
 
-  function onClosed(calls: PendingCall[], code: number) {
-    const isReturning = lost.size > 0
-    for (const call of calls) lost.add(call)
-    if (!page || code !== LOST_CONNECTION) giveUp()
-    else if (lost.size && !isReturning) void comeBack()
+  function send(id: string, call: PendingCall) {
+    if (!link?.isOpen()) return
+    call.isSent = true
+    link.send({ type: 'call', id, ...call.request })
   }
 
-  function giveUp() {
-    for (const { settle } of lost) settle({ ok: false, error: closed })
-    lost.clear()
+  async function connect() {
+    isConnecting = true
+    try {
+      for (;;) {
+        const opened = openSocket(options, onResult)
+        const isKnown = await opened.login
+        if (isKnown !== null) return begin(opened, isKnown)
+        awaySince ??= Date.now()
+        if (Date.now() - awaySince > RETURN_LIMIT_MS) throw new Error(`无法连接 ${path}`)
+        await new Promise((resolve) => setTimeout(resolve, RETRY_MS))
+      }
+    } catch (error) {
+      giveUpSent()
+      for (const id of pending.keys()) take(id)?.reject(error)
+    } finally {
+      isConnecting = false
+    }
   }
 
   /** The server carries out no call twice, so one that may not have arrived is sent again. */
-  async function comeBack() {
-    for (const end = Date.now() + RETURN_LIMIT_MS; lost.size && Date.now() < end; ) {
-      const link = connect()
-      const isKnown = await link.ready.catch(() => null)
-      if (isKnown === false) break
-      if (isKnown) for (const call of lost) link.call(call)
-      if (isKnown) return lost.clear()
-      await new Promise((resolve) => setTimeout(resolve, RETRY_MS))
-    }
-    giveUp()
+  function begin(opened: NonNullable<typeof link>, isKnown: boolean) {
+    if (!isKnown) giveUpSent()
+    link = opened
+    awaySince = undefined
+    void opened.closed.then((code) => {
+      link = undefined
+      if (code !== LOST_CONNECTION) giveUpSent()
+      if (pending.size) void connect()
+    })
+    for (const [id, call] of pending) send(id, call)
   }
 
-  return async (request: CallRequest) => {
-    const link = connect()
-    await link.ready
+  return (request: CallRequest) => {
     const id = `${idPrefix}-${Date.now().toString(36)}-${randomSuffix()}`
-    return new Promise<CallResult>((settle) => link.call({ ...request, id, settle }))
+    const call: PendingCall = { request, isSent: false, ...Promise.withResolvers<CallResult>() }
+    pending.set(id, call)
+    if (link) send(id, call)
+    else if (!isConnecting) void connect()
+    return call.promise
   }
 }

@@ -35,11 +35,12 @@ function connectToServer(token: string) {
     }
   }
 
+  const page = randomSuffix(20)
   const callAgent = createCallSocket({
     path: '/ws',
     idPrefix: 'c',
     token,
-    page: randomSuffix(20),
+    page,
     closed: { code: 'SOCKET_CLOSED', message: '与后端的连接已断开' },
     onEvent({ event }) {
       const marked = fieldsOf(event)
@@ -53,6 +54,7 @@ function connectToServer(token: string) {
       path: GATEWAY_SOCKET_PATH,
       idPrefix: 'g',
       token: '', // the cookie has opened it
+      page,
       envelope: { v: 1 },
       closed: { code: 'GATEWAY_CLOSED', message: 'Gateway 通道已断开' },
       onEvent: ({ event, data = {} }) => publish('gateway', { event, data }),

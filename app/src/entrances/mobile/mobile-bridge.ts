@@ -15,7 +15,7 @@ import { limitConnections } from '../../services/net/connection-limit.ts'
 import { lanHosts } from '../../services/net/lan-addresses.ts'
 import { awaitLogin, keptToken } from '../../services/net/socket-login.ts'
 import type { AgentService } from '../agent-service.ts'
-import { isOwnOrigin, keepBusy, refuseUpgrade } from '../web-guards.ts'
+import { isOwnOrigin, keepBusy, LOST_CONNECTION, refuseUpgrade } from '../web-guards.ts'
 import { createPairedPhones, sendToPhone } from './paired-phones.ts'
 import { createPhoneCalls } from './phone-calls.ts'
 import { answerPhoneSite, pathOf } from './phone-site.ts'
@@ -23,7 +23,6 @@ import { answerPhoneSite, pathOf } from './phone-site.ts'
 const DEFAULT_MOBILE_PORT = 17331
 /** After this long in silence the system asks whether a phone is still there. */
 const KEEP_ALIVE_MS = 30_000
-const LOST_CONNECTION = 1006
 const RETRY_MS = 10_000
 
 export interface MobileBridgeOptions {

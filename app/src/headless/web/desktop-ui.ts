@@ -7,7 +7,7 @@ import { GATEWAY_SOCKET_PATH, LLM_PATH, type ShimInputs } from '../../bridge/web
 import { isOwnOrigin, refuseUpgrade } from '../../entrances/web-guards.ts'
 import { stackOf } from '../../foundation/base/unknown-value.ts'
 import { PREVIEW_FRAME_PATH, readInjectedScript, servePageFile } from '../../services/shell/page-files.ts'
-import { type BridgedGateway, bridgeGatewaySocket } from './gateway-socket.ts'
+import { type BridgedGateway, createGatewaySockets } from './gateway-socket.ts'
 import { handleLlmProxy } from './llm-proxy.ts'
 import { answerText, OWN_ORIGIN_ONLY, pageCookie, tokenAccepted } from './page-access.ts'
 
@@ -55,6 +55,7 @@ async function sendFavicon(response: ServerResponse) {
 
 export function createDesktopUi({ gateway, token, admit, getShimInputs, log }: DesktopUiOptions) {
   const upgrades = new WebSocketServer({ noServer: true })
+  const serveGateway = createGatewaySockets(gateway, log)
   const admitted = { ...OWN_ORIGIN_ONLY, 'Set-Cookie': pageCookie(token) }
 
   function sendShim(response: ServerResponse) {
@@ -107,7 +108,7 @@ export function createDesktopUi({ gateway, token, admit, getShimInputs, log }: D
     else if (!isOwnOrigin(request)) refuseUpgrade(socket, '403 Forbidden')
     else {
       admit(socket)
-      upgrades.handleUpgrade(request, socket, head, (client) => bridgeGatewaySocket(client, gateway, log))
+      upgrades.handleUpgrade(request, socket, head, serveGateway)
     }
     return true
   }

@@ -205,9 +205,27 @@ test("two tabs keep their turns over a lost connection, and each other's queued 
   await queue(first, 'from the first tab')
   await send(second, 'something else')
   await second.locator('.msg.assistant', { hasText: 'other' }).waitFor()
+
+  // What the page stores is stored once, though it hears of it late, and a turn that it ends leaves its conversation free.
+  const { id: aside } = await ledger(first, 'memory.session_create', { title: 'aside' })
+  const begin = (page: Page, turnId: string) =>
+    page.evaluate((turn) => zolvia.agentBeginTurn(turn), { sessionId: aside, turnId })
+  await begin(first, 'a')
+  network.loseAnswers()
+  const storing = ledger(first, 'memory.message_append', { sessionId: aside, role: 'user', content: 'once' })
+  const gateway = await server.connect('/gateway')
+  const rows = async () =>
+    (await gateway.ask({ type: 'call', method: 'memory.messages_recent', params: { sessionId: aside, limit: 9 } })).data
+  await until(rows).toMatchObject([{ content: 'once' }])
   network.lose()
+  const ending = first.evaluate(() => zolvia.agentEndTurn({ turnId: 'a' }))
   await new Promise((resolve) => setTimeout(resolve, 1500))
   network.restore()
+  await Promise.all([storing, ending])
+  expect(await rows()).toHaveLength(1)
+  expect(await begin(second, 'b')).toBe(true)
+  await second.evaluate(() => zolvia.agentEndTurn({ turnId: 'b' }))
+
   await queue(second, 'from the second tab')
   await view(second, sessionId)
   expect(await second.innerText('.composer-queue-text')).toBe('from the first tab')
