@@ -166,9 +166,10 @@ export interface PageTurnRequest {
   taskId?: string
   /**
    * A new message when absent; it goes back into the page's queue when another turn has the session. A queued one waits,
-   * and so does a paused turn that is taken up again. The last only closes what was cut off.
+   * and so does a paused turn that is taken up again. A recovery only closes what was cut off. The last takes nothing: it
+   * learns of the end of the turns that are at work.
    */
-  purpose?: 'queued' | 'resume' | 'recovery'
+  purpose?: 'queued' | 'resume' | 'recovery' | 'awaiting'
   /** Whose task goes on in it, after the page that had paused it was loaded anew. */
   peer?: AskingPeer
 }
@@ -194,6 +195,13 @@ const pageTurns = new Map<string, (isPaused?: boolean) => void>()
 /** By session. Nobody takes such a turn for cut off while its page is there, but a newer message from another page ends it. */
 const pausedTurns = new Map<string, { turnId: string; page: AbortSignal; asker: TurnAsker }>()
 
+/** False when one of them is only paused. */
+async function awaitTurnsOf(sessionId: string, gone: AbortSignal) {
+  const turn = await takeSessionTurn(sessionId, { asker: { kind: 'user' }, signal: gone })
+  turn[Symbol.dispose]()
+  return !hasPausedTurn(sessionId)
+}
+
 /**
  * False when another turn has the session, or has ended the paused one. The page's own turns are its affair, and end when
  * it goes away.
@@ -203,6 +211,7 @@ export function beginPageTurn(
   gone: AbortSignal,
   stop?: TurnClaim['stop'],
 ) {
+  if (purpose === 'awaiting') return awaitTurnsOf(sessionId, gone)
   if (purpose === 'recovery' && hasPausedTurn(sessionId)) return false
   const { promise: hasBegun, resolve } = Promise.withResolvers<boolean>()
   let isRunning = false

@@ -21,6 +21,11 @@ export async function takeIdleSession(sessionId: string, purpose?: 'recovery'): 
   return hasBegun === false ? null : turnId
 }
 
+/** Of turns that are not this page's. False when one is only paused. */
+export const awaitOtherTurns = async (sessionId: string) =>
+  (await bridge.agentBeginTurn?.({ sessionId, turnId: createTraceRunId(), purpose: 'awaiting' }).catch(() => false)) ===
+  true
+
 /** Harmless for a turn that has ended. */
 export const releaseTurn = (turnId: string, isPaused = false) => void bridge.agentEndTurn?.({ turnId, isPaused })
 

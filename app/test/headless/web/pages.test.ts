@@ -232,6 +232,7 @@ test("two tabs keep their turns over a lost connection, and each other's queued 
   expect(await second.innerText('.composer-queue-title')).toBe('条待发送 · 已暂停')
 
   end.resolve()
+  await second.locator('.msg.assistant', { hasText: 'long' }).waitFor() // which it had opened in mid-turn
   await answered(first, 'last')
   await until(() => second.locator('.composer-queue-item').count()).toBe(0)
 

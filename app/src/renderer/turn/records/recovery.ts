@@ -8,8 +8,9 @@ import { renderChatFromMessages } from '../../chat/render-chat.ts'
 import { gatewayCall, gwState } from '../../core/gateway.ts'
 import type { ViewMessage, ViewMessageMeta } from '../../sessions/chat-state.ts'
 import { canMutateViewMessages, isSessionSending, messages, withdrawingSessions } from '../../sessions/chat-state.ts'
+import { refreshSessionAfterBackgroundTurn } from '../../sessions/load-session.ts'
 import { hasRealThinking } from '../prepare/checklist.ts'
-import { releaseTurn, takeIdleSession } from '../reserve-turn.ts'
+import { awaitOtherTurns, releaseTurn, takeIdleSession } from '../reserve-turn.ts'
 import { normalizeStoppedTrace, persistInterruptedAssistant, replyBeingStored } from './ended-turn.ts'
 import { openUndoTurnId } from './turn-undo.ts'
 
@@ -22,12 +23,23 @@ export async function recoverInterruptedAssistantTurn(sessionId: string, canResu
   if (!last) return
   // It takes the session like a turn: one that another window or the main process runs there was not cut off.
   const turnId = await takeIdleSession(sessionId, 'recovery')
-  if (!turnId) return
+  if (!turnId) return void showAnswerFromElsewhere(sessionId)
   try {
     await closeCutOffTurn(sessionId, last, canResume)
   } finally {
     releaseTurn(turnId)
   }
+}
+
+/** Sessions with a turn of another window or program, which stores its answer. */
+const awaited = new Set<string>()
+
+async function showAnswerFromElsewhere(sessionId: string) {
+  if (awaited.has(sessionId)) return
+  awaited.add(sessionId)
+  const hasEnded = await awaitOtherTurns(sessionId)
+  awaited.delete(sessionId)
+  if (hasEnded) await refreshSessionAfterBackgroundTurn(sessionId)
 }
 
 /** Before a new message, which ends a turn that another window has paused. */
