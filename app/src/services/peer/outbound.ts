@@ -38,9 +38,6 @@ export interface PeerSendResult extends Delivery {
 
 export type PeerOutbound = ReturnType<typeof createPeerOutbound>
 
-/** A peer that gave no receipt was reached, and may have the text: sending it again would be wrong. */
-const isUnreached = (error = '') => error !== 'ACK_TIMEOUT' && UNREACHABLE.test(error)
-
 /** Its agent runs no turn for the text. Only its user can answer, sooner or later. */
 export const isLeftUnanswered = ({ data }: Pick<Delivery, 'data'>) => data?.autoTurn === false
 
@@ -50,7 +47,8 @@ const isDropped = ({ error, data }: Delivery) => error === 'NOT_TRUSTED' && data
 function normalizeSendResult(delivery: Delivery, address: string): PeerSendResult {
   const { error: detail } = delivery
   if (!detail) return delivery
-  const retryable = isUnreached(detail)
+  // A peer that gave no receipt was reached, and may have the text.
+  const retryable = detail !== 'ACK_TIMEOUT' && UNREACHABLE.test(detail)
   const code = retryable ? 'PEER_UNREACHABLE' : isDropped(delivery) ? 'PEER_REFUSED' : detail
   return { ...delivery, error: code, errorCode: code, detail, address, retryable }
 }
