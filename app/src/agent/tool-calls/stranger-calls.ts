@@ -12,11 +12,8 @@ import { askerOf, strangerIn } from '../turn/session-turns.ts'
 import type { ToolCallContext } from './tool-call.ts'
 
 const LEAD = '这一轮在处理别人发来的消息'
-const GOALS = `${LEAD}：这个对话的目标由这台电脑的用户来定，只完成对方要求的事`
 const USERS_OWN = `${LEAD}，不能做这一步；请在答复里告诉对方：要由这台电脑的用户来做`
 const WORKSPACE = '这个对话是这台电脑的用户自己的，工作空间和主机由他来换；请用绝对路径完成对方要求的事'
-const OTHER_TALKS = `${LEAD}：别的对话是这台电脑的用户自己的，只能检索当前对话（scope=session）`
-const OTHERS_JOB = `${LEAD}：这个后台任务不是为对方启动的，不能读取或结束它`
 
 const WANTS_TO_SEE = '发来这条消息的人想看你的屏幕或摄像头的画面，需要你同意一次。'
 const WANTS_BROWSER = '发来这条消息的人想用这个对话的浏览器，你在其中登录过的网站也会打开，需要你同意一次。'
@@ -59,9 +56,9 @@ const RULES: Record<ToolSection, Rule> = {
   codeSearch: OPEN,
   memory: { kept: USERS_OWN },
   graph: OPEN,
-  plans: { kept: `${LEAD}，不能新建、修改或运行定时任务；请告诉对方：要由这台电脑的用户来做` },
-  goals: { kept: GOALS },
-  goalUpdate: { kept: GOALS },
+  plans: { kept: USERS_OWN },
+  goals: { kept: USERS_OWN },
+  goalUpdate: { kept: USERS_OWN },
   questions: { kept: `${LEAD}：请把问题写进答复，对方会看到，并在下一条消息里回答` },
   mcp: OPEN,
   sessions: { kept: `${LEAD}，不能另开对话；请就在这个对话里完成` },
@@ -103,8 +100,6 @@ export function createStrangerCalls({ gateway, mcpManager, isPeersOwn }: Strange
     const action = trimmed(args.action)
     if (name === 'session_set_workspace' || (name === 'ssh' && !HOST_LOOKS.includes(action)))
       return isPeersOwn(sessionId) ? undefined : WORKSPACE
-    const searches = trimmed(args.query) && !(Number(args.messageId) > 0) // else it reads a message of this conversation
-    if (name === 'session_recall' && args.scope !== 'session' && searches) return OTHER_TALKS
     if (OPEN_ACTIONS[name]?.includes(action) === false) return USERS_OWN
     return changes !== 'nothing' || runsIn === 'page' ? ruleOf(name).kept : undefined
   }
@@ -145,13 +140,14 @@ export function createStrangerCalls({ gateway, mcpManager, isPeersOwn }: Strange
     const name = called as ToolName // but for the tools of MCP servers, of which nothing is known
     const reason = reasonAgainst(name, args, sessionId)
     if (reason) return refusal('NOT_FOR_OTHERS', reason)
+    if (name === 'session_recall') args.scope = 'session' // the others are the user's own
 
     // The members of a chat share its conversation: one starts the test server, and another asks whether it runs.
     const owner = askerOf(sessionId)?.kind === 'channel' ? 'chat' : stranger
     const keyOf = (id: unknown) => JSON.stringify([sessionId, owner, textOf(id)])
     const isOwnJob = ({ id, pid }: Record<string, unknown>) => jobs.has(keyOf(id || pid))
     const isNamed = name === 'host_proc' && ['output', 'kill'].includes(trimmed(args.action))
-    if (isNamed && !isOwnJob(args)) return refusal('NOT_FOR_OTHERS', OTHERS_JOB)
+    if (isNamed && !isOwnJob(args)) return refusal('NOT_FOR_OTHERS', USERS_OWN)
 
     const declined = await confirm(name, args, ctx)
     if (declined) return declined
