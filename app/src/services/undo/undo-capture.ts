@@ -268,25 +268,6 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
     }
   }
 
-  /** For a tool that saves a file beside the file methods. Nothing is noted of a file that is too large to keep. */
-  async function writeForTurn<T>(
-    sessionId: string | null,
-    { filePath, remote, written }: Pick<UndoWrite, 'filePath' | 'remote' | 'written'>,
-    write: () => Promise<T>,
-  ): Promise<T> {
-    const record = turnUndo.runningRecord(sessionId)
-    if (!record) return write()
-    const ids = { undoSessionId: record.sessionId, undoTurnId: record.turnId }
-    const place = await locateUndoWrite(ids, filePath, remote)
-    const found = await readUndoTrackedPathNow(place.filePath, { before: null, encoding: 'utf8', remote }).catch(
-      () => null,
-    )
-    const answer = await write()
-    if (found && !found.contentDropped)
-      captureUndoWrite({ ...ids, ...place, written, beforeText: found.before, encoding: found.encoding })
-    return answer
-  }
-
   /** Undo keys are exact names: nothing is trimmed or unquoted as in what a model writes. */
   function localPathOf(key: string, workspaceRoot?: string | null): string {
     if (key.startsWith(LOCAL_PATH_PREFIX)) return resolve(key.slice(LOCAL_PATH_PREFIX.length))
@@ -543,7 +524,6 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
     runAsCommandOfTurn,
     readWorkTimes,
     captureUndoWrite,
-    writeForTurn,
     captureUndoCheckpointSnapshot,
     listChangedUndoPaths,
     restoreUndoFilesConcurrent,

@@ -63,17 +63,23 @@ testSsh("in an SSH workspace the browser opens the host's pages and writes the h
     code: expect.stringMatching(/^SANDBOX/),
   })
 
-  for (const [sessionId, workspaceRoot] of [
-    ['here', here],
-    ['there', buildSshUri(target)],
+  const ofUser = Buffer.alloc(5_000_000, 'by the user\n')
+  for (const [sessionId, workspaceRoot, folder] of [
+    ['here', here, here],
+    ['there', buildSshUri(target), there],
   ] as const) {
     const turn = { sessionId, turnId: 't' }
+    writeFiles(folder, { 'kept.har': ofUser })
     await invokeRpc('undo.turn_begin', { ...turn, workspaceRoot, runWorkspaceRoot: workspaceRoot })
-    const { path } = await invokeRpc('browser.har_export', { sessionId, filePath: 'saved.har' })
+    const save = (filePath: string) => invokeRpc('browser.har_export', { sessionId, filePath })
+    const { path } = await save('saved.har')
     expect(existsSync(path)).toBe(true)
+    await expect(save('kept.har')).rejects.toMatchObject({ code: 'FILE_NOT_SEEN' })
+    expect(await save('kept.har')).toMatchObject({ path: join(folder, 'kept.har') })
     await invokeRpc('undo.turn_finalize', turn)
-    expect(await invokeRpc('undo.rollback', turn)).toMatchObject({ ok: true, restored: 1, setAside: [] })
+    expect(await invokeRpc('undo.rollback', turn)).toMatchObject({ ok: true, restored: 2, setAside: [] })
     expect(existsSync(path)).toBe(false)
+    expect(readFileSync(join(folder, 'kept.har')).equals(ofUser)).toBe(true)
   }
 
   // Last month's bill has the same name.

@@ -1,5 +1,4 @@
 // The files that browser calls write and read back, on this machine or on the call's SSH host.
-import { statSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { codedError } from '../../../foundation/base/coded-error.ts'
@@ -8,11 +7,13 @@ import { ABSOLUTE_READ_MAX_BYTES } from '../../../foundation/settings/read-limit
 import { normalizeFilePathInput } from '../../../foundation/workspace/host-local.ts'
 import { assertAllowedPath, isPathMissingError } from '../../../foundation/workspace/path-policy.ts'
 import { defaultDownloadDir, defaultOutputName, ensureExtension } from '../../../services/browser/output-paths.ts'
-import { fileKeyHere } from '../../../services/files/file-order.ts'
-import { fileState, fileStateOf, replaceFileContent } from '../../../services/files/file-replace.ts'
+import { encodeExactly } from '../../../services/files/file-content.ts'
+import { fileKeyHere, fileKeyOnHost } from '../../../services/files/file-order.ts'
+import { replaceFileContent } from '../../../services/files/file-replace.ts'
 import { assertUserTextSeen, noteStateKnown } from '../../../services/files/known-files.ts'
 import type { RemoteFs } from '../../../services/files/remote-fs.ts'
 import { turnOfSession } from '../../../services/files/session-turn.ts'
+import { contentId } from '../../../services/undo/undo-disk.ts'
 import type { RpcHandlerDeps } from '../../handler-deps.ts'
 
 const SANDBOX_LABEL = 'browser_artifact'
@@ -25,35 +26,50 @@ interface Artifact {
   prefix: string
 }
 
+interface Place {
+  remote: RemoteFs | null
+  path: string
+}
+
 export function createBrowserArtifacts(deps: RpcHandlerDeps) {
   const { resolveFsTarget, assertSandboxWritable } = deps
 
-  async function writeOnHost(remote: RemoteFs, name: string, { content, encoding }: Artifact) {
+  /**
+   * What it replaces goes into the record of the turn. Last month's bill was `invoice.pdf` too, maybe by this very
+   * conversation: each turn is refused anew, once.
+   */
+  async function replace<T>(place: Place, { content, encoding }: Artifact, write: () => Promise<T>): Promise<T> {
+    const { remote, path } = place
+    const session = deps.getActiveCallSessionId() ?? ''
+    const turn = deps.turnUndo.runningRecord(session)
+    const ids = { undoSessionId: turn?.sessionId, undoTurnId: turn?.turnId }
+    const before = await readIfExists(place)
+    const undoPlace = await deps.locateUndoWrite(ids, path, Boolean(remote))
+    const key = remote ? fileKeyOnHost(deps.resolveCallWorkspaceTarget(), path) : await fileKeyHere(path)
+    const sessionId = turn?.turnId ?? turnOfSession(session)
+    const since = turn?.shellMutated === false ? Number.POSITIVE_INFINITY : turn?.startedAt
+    const state = before ? contentId(before) : ''
+    if (!deps.isCallByUser())
+      assertUserTextSeen(key, path, { sessionId, since, state, changedAt: undoPlace.found?.writtenAt ?? 0 })
+    const answer = await write()
+    const written = Buffer.from(content, encoding)
+    noteStateKnown(sessionId, key, contentId(written))
+    const was = before && encodeExactly(before)
+    deps.captureUndoWrite({ ...ids, ...undoPlace, written, beforeText: was?.text ?? null, encoding: was?.encoding })
+    return answer
+  }
+
+  async function writeOnHost(remote: RemoteFs, name: string, artifact: Artifact) {
     const path = remote.resolve(name)
     await assertSandboxWritable(path, SANDBOX_LABEL, { remote: true })
-    const write = { filePath: path, remote: true, written: Buffer.from(content, encoding) }
-    const { path: writtenPath } = await deps.writeForTurn(deps.getActiveCallSessionId(), write, () =>
-      remote.writeFile(name, content, encoding),
-    )
-    return writtenPath
+    const { content, encoding } = artifact
+    const written = await replace({ remote, path }, artifact, () => remote.writeFile(name, content, encoding))
+    return written.path
   }
 
   async function writeHere(path: string, { content, encoding }: Artifact) {
     await deps.makeFolder(dirname(path))
     await replaceFileContent(path, Buffer.from(content, encoding))
-    return path
-  }
-
-  /** Last month's bill was `invoice.pdf` too, maybe by this very conversation: each turn is refused anew, once. */
-  async function writeDocument(path: string, artifact: Artifact) {
-    const session = deps.getActiveCallSessionId() ?? ''
-    const turn = deps.turnUndo.runningRecord(session)
-    const [sessionId, key] = [turn?.turnId ?? turnOfSession(session), await fileKeyHere(path)]
-    const info = statSync(path, { throwIfNoEntry: false })
-    const seen = { sessionId, since: turn?.createdAt, state: fileStateOf(info), changedAt: info?.ctimeMs }
-    assertUserTextSeen(key, path, seen)
-    await writeHere(path, artifact)
-    noteStateKnown(sessionId, key, fileState(path))
     return path
   }
 
@@ -63,9 +79,7 @@ export function createBrowserArtifacts(deps: RpcHandlerDeps) {
     const absPath = ensureExtension(normalizeFilePathInput(path, base), artifact.ext)
     await assertSandboxWritable(absPath, SANDBOX_LABEL) // first: a folder that the user approves becomes a root
     const allowed = assertAllowedPath(absPath, deps.writeRootsForCall())
-    const writeIt = artifact.ext === 'pdf' && !deps.isCallByUser() ? writeDocument : writeHere
-    const write = { filePath: allowed, remote: false, written: Buffer.from(artifact.content, artifact.encoding) }
-    return deps.writeForTurn(deps.getActiveCallSessionId(), write, () => writeIt(allowed, artifact))
+    return replace({ remote, path: allowed }, artifact, () => writeHere(allowed, artifact))
   }
 
   /** On this machine the place is the program's own choice, so nobody is asked. */
@@ -96,15 +110,20 @@ export function createBrowserArtifacts(deps: RpcHandlerDeps) {
     return Buffer.from(data, 'base64')
   }
 
-  /** Null only for a missing or empty file: a baseline that can't be read must not be replaced by a new one. */
-  async function readArtifactIfExists({ remote, path }: ReturnType<typeof resolveArtifactPath>) {
+  /** What can't be read must not be replaced. */
+  async function readIfExists({ remote, path }: Place) {
     try {
-      const bytes = await (remote ? readOnHost(remote, path) : readFile(path))
-      return bytes.length ? bytes : null
+      return await (remote ? readOnHost(remote, path) : readFile(path))
     } catch (error) {
       if (isPathMissingError(error)) return null
       throw error
     }
+  }
+
+  /** Null for an empty file too. */
+  async function readArtifactIfExists(place: Place) {
+    const bytes = await readIfExists(place)
+    return bytes?.length ? bytes : null
   }
 
   return { writeArtifact, resolveArtifactPath, readArtifactIfExists }
