@@ -161,13 +161,11 @@ export const WORKSPACE_PHRASES: Phrases = {
   '找不到这一轮所在的文件夹 {}。请把它放回原处或重新挂载；如果它已被删除，请先建一个同名的空文件夹':
     'The folder {} in which this turn worked is missing. Put it back or mount it again; if it was deleted, make an empty folder of that name first',
   不能撤回工作区目录本身: 'The workspace folder itself can’t be taken back',
-  文件属于另一个用户: 'The file belongs to another user',
   '文件正被别的程序改写，没有覆盖它：{}。请重新读取后再试':
     'Another program is writing this file, so it was left alone: {}. Read it again and retry',
   'git 脚本失败': 'Git failed',
   '拿不到该回合的工作区根，无法按回合开始树撤回': 'The turn’s workspace is unknown, so git can’t restore its files',
   远程文件操作失败: 'The files on the host could not be changed',
-  远程文件移动失败: 'The files on the host could not be moved',
   '远程主机上无法运行 stat': 'The host can’t run “stat”',
 
   '该 run 仍在执行，请先停止它': 'This run is still working; stop it first',

@@ -40,16 +40,12 @@ export async function replaceFileContent(path: string, bytes: Uint8Array, state?
     if (error.code === 'ENOENT') return []
     throw error
   })
-  if (old && (old.nlink > 1 || !old.isFile())) {
-    checkState()
-    return writeInPlace(real, bytes, old)
-  }
+  if (old && (old.nlink > 1 || !old.isFile())) return writeInPlace(real, bytes, old, checkState)
   try {
     await swapIn(real, bytes, old, checkState)
   } catch (error) {
     if (!old || !CANNOT_BE_SWAPPED.includes(fieldsOf(error).code)) throw error
-    checkState()
-    await writeInPlace(real, bytes, old)
+    await writeInPlace(real, bytes, old, checkState)
   }
 }
 
@@ -74,10 +70,11 @@ async function swapIn(path: string, bytes: Uint8Array, old: Stats | undefined, c
 }
 
 /** Over the old bytes, never emptying the file first: so they still have their room when the disk is full. */
-async function writeInPlace(path: string, bytes: Uint8Array, old: Stats) {
+async function writeInPlace(path: string, bytes: Uint8Array, old: Stats, checkState: () => void) {
   await using file = await open(path, 'r+')
-  if (!old.isFile()) return await file.writeFile(bytes)
-  const before = await file.readFile()
+  const before = old.isFile() && (await file.readFile())
+  checkState()
+  if (!before) return await file.writeFile(bytes)
   try {
     await overwrite(file, bytes)
   } catch (error) {

@@ -53,33 +53,44 @@ const MOVE = `
 
 /*
  * For each swap: the path, its state as it was seen, what comes there, with which permissions, where its content is to be
- * kept, whether by a link, since the file has no other names, and whether it may lose its group. A link keeps also what a
- * program that has it open writes yet.
+ * kept, whether by a link, since the file has no other names, and whether the file there is written over, which it also is
+ * when it can't be replaced. A link keeps also what a program that has it open writes yet.
  */
 const SWAP = `
   if stat -c %s / > /dev/null 2>&1; then state() { stat -c '%d:%i %s %.6Y %g %u' -- "$1" 2> /dev/null; }
   else state() { stat -f '%d:%i %z %.6Fm %g %u' -- "$1" 2> /dev/null; }
   fi
-  me=$(id -u)
+  is_file() { [ -f "$1" ] && [ ! -h "$1" ]; }
   swap() {
-    path=$1 was=$2 from=$3 mode=$4 kept=$5 link=$6 any_group=$7
+    path=$1 was=$2 from=$3 mode=$4 kept=$5 link=$6 over=$7
     [ "$(state "$path")" = "$was" ] || return 9
-    if [ "$was" ] && [ -f "$path" ]; then
-      [ "\${was##* }" = "$me" ] || { echo '文件属于另一个用户'; return 1; }
+    if is_file "$path"; then
       group=\${was% *}
-      chgrp -h "\${group##* }" "$from" || [ "$any_group" ] || return 1
+      chown -h "\${was##* }:\${group##* }" "$from" || over=1
     fi
     [ -d "\${path%/*}" ] || mkdir -p "\${path%/*}" || return 1
-    [ -z "$mode" ] || chmod "$mode" "$from" || return 1
     if [ "$kept" ]; then
       [ -d "\${kept%/*}" ] || (umask 077 && mkdir -p "\${kept%/*}") || return 1
-      if [ "$link" ] && ln -- "$path" "$kept" 2> /dev/null; then [ -h "$path" ] || [ "$path" -ef "$kept" ] || { rm -f -- "$kept"; return 9; }
+      if [ "$link" ] && [ -z "$over" ] && ln -- "$path" "$kept" 2> /dev/null; then
+        [ -h "$path" ] || [ "$path" -ef "$kept" ] || { rm -f -- "$kept"; return 9; }
       else cp -pP -- "$path" "$kept" || return 1
       fi
     fi
+    if [ "$over" ]; then
+      is_file "$from" || return 1
+      [ "$(state "$path")" = "$was" ] || { rm -f -- "$kept"; return 9; }
+      cat < "$from" > "$path" || return 1
+      rm -f -- "$from"
+      [ -z "$mode" ] || [ "$(find "$path" -perm "$mode")" ] || chmod "$mode" "$path"
+      return
+    fi
+    [ -z "$mode" ] || chmod "$mode" "$from" || return 1
     # A link to a folder would take the file into that folder.
     [ ! -h "$path" ] || rm -f -- "$path" || return 1
-    mv -f -- "$from" "$path"
+    mv -f -- "$from" "$path" && return
+    is_file "$path" || return 1
+    [ -z "$kept" ] || rm -f -- "$kept"
+    swap "$1" "$2" "$3" "$4" "$5" '' over
   }
   while [ $# -gt 0 ]; do
     problem=$(swap "$1" "$2" "$3" "$4" "$5" "$6" "$7" 2>&1) && problem= || { [ $? = 9 ] && problem=changed || problem="failed \${problem}"; }
@@ -165,7 +176,7 @@ export function createHostDisk(root: string, ssh: () => SshSession): UndoDisk {
     const there = await look(left)
     return {
       changed: left.filter((path) => !there.has(path)),
-      errors: left.filter((path) => there.has(path)).map((path) => ({ path, error: '远程文件移动失败' })),
+      errors: left.filter((path) => there.has(path)).map((path) => ({ path, error: '远程文件操作失败' })),
     }
   }
 
@@ -185,13 +196,13 @@ export function createHostDisk(root: string, ssh: () => SshSession): UndoDisk {
     const result: SwapResult = { changed: [], errors: [] }
     for (let first = 0; first < swaps.length; first += SWAPS_AT_ONCE) {
       const some = swaps.slice(first, first + SWAPS_AT_ONCE)
-      const words = some.flatMap(({ path, from = '', mode, mayLoseGroup, found, keptIn }) => [
+      const words = some.flatMap(({ path, from = '', mode, keepsNames, found, keptIn }) => [
         ...[at(path), found ? stateOf(found) : '', from],
         ...[
           mode === undefined ? '' : octal(mode),
           keptIn ? placeIn(keptIn, path) : '',
           found?.names === 1 ? 'link' : '',
-          mayLoseGroup ? 'any' : '',
+          keepsNames ? 'over' : '',
         ],
       ])
       for (const [i, problem] of (await run(SWAP, words)).split('\0', some.length).entries()) {
@@ -259,6 +270,7 @@ export function createHostDisk(root: string, ssh: () => SshSession): UndoDisk {
       const place = placeIn(folder, path)
       await run('umask 077; mkdir -p "$1"', [posix.dirname(place)])
       await writeNew(place, bytes)
+      return place
     },
     removeEmptyFolder: async (path) => Boolean(await run(REMOVE_EMPTY_FOLDER, [at(path)])),
     discard: (path) =>

@@ -21,7 +21,7 @@ import { retryWhileInUse } from '../../foundation/base/file-in-use.ts'
 import { mapWithConcurrency } from '../../foundation/base/map-with-concurrency.ts'
 import { fieldsOf, messageOf } from '../../foundation/base/unknown-value.ts'
 import { resolveRealPath } from '../../foundation/workspace/path-policy.ts'
-import { replaceFileContent } from '../files/file-replace.ts'
+import { fileState, replaceFileContent, whileFileIsQuiet } from '../files/file-replace.ts'
 import {
   contentId,
   differInPermissions,
@@ -84,8 +84,10 @@ export function createLocalDisk(root: string): UndoDisk {
       for (const path of paths) await copyTo(resolve(from, path), placeIn(folder, path))
     },
     async writeInto(folder, path, bytes) {
-      await mkdir(dirname(placeIn(folder, path)), { recursive: true, mode: OWNER_ONLY })
-      await writeFile(placeIn(folder, path), bytes)
+      const place = placeIn(folder, path)
+      await mkdir(dirname(place), { recursive: true, mode: OWNER_ONLY })
+      await writeFile(place, bytes)
+      return place
     },
     removeEmptyFolder: (path) => removeEmptyFolder(at(path)),
     discard: (path) => rm(at(path), { recursive: true, force: true }).catch(() => {}), // it is in nobody's way
@@ -149,17 +151,35 @@ async function removeEmptyFolder(folder: string): Promise<boolean> {
 }
 
 /** False when something else than `found` stands there by now. */
-async function swapHere(path: string, { path: name, from, mode, mayLoseGroup, found, keptIn }: Swap): Promise<boolean> {
+async function swapHere(path: string, { path: name, from, found, keptIn, ...arrival }: Swap): Promise<boolean> {
   const kept = keptIn && placeIn(keptIn, name)
-  if (kept && !from) return isSameState(await lookAt(path), found) && move(path, kept).then(() => true)
-  if (from) {
-    await mkdir(dirname(path), { recursive: true })
-    if (found?.kind === 'file' && (await lookAt(from))?.group !== found.group)
-      await lchown(from, -1, found.group).catch((error) => {
-        if (!mayLoseGroup) throw error
-      })
-    if (mode !== undefined) await setMode(from, mode) // last, since another group clears the set-user bit
+  if (!from) {
+    const isKnown = isSameState(lookAtNow(path), found)
+    if (isKnown && kept) await move(path, kept)
+    else if (isKnown) rmSync(path)
+    return isKnown
   }
+  try {
+    if (!arrival.keepsNames) return await replace(path, { from, found, kept, ...arrival })
+  } catch (error) {
+    // A second name of the file there would change with it.
+    if (kept) await rm(kept, { force: true })
+    if (found?.kind !== 'file' || (await lookAt(from))?.kind !== 'file') throw error
+  }
+  return whileFileIsQuiet(() => writeOver(path, { from, found, kept, ...arrival }))
+}
+
+interface Arrival extends Pick<Swap, 'mode' | 'found'> {
+  from: string
+  kept?: string
+}
+
+async function replace(path: string, { from, mode, found, kept }: Arrival): Promise<boolean> {
+  await mkdir(dirname(path), { recursive: true })
+  const own = await lookAt(from)
+  if (found?.kind === 'file' && (own?.owner !== found.owner || own.group !== found.group))
+    await lchown(from, found.owner, found.group)
+  if (mode !== undefined) await setMode(from, mode) // last, since another owner clears the set-user bit
   // Under a second name of its own the copy would go on changing.
   const mayLink = found?.names === 1 && isSameState(await lookAt(path), found)
   const isLinked = kept !== undefined && mayLink && (await linkTo(path, kept))
@@ -168,13 +188,20 @@ async function swapHere(path: string, { path: name, from, mode, mayLoseGroup, fo
   // From here on nothing waits, so that no save of the user falls in between.
   const now = lookAtNow(path)
   const isKnown = isLinked ? now?.inode === lookAtNow(kept)?.inode : isSameState(now, found)
-  if (!isKnown) {
-    if (kept) rmSync(kept, { force: true })
-    return false
-  }
-  if (!from) rmSync(path)
-  else if (now?.kind === 'file' && now.owner !== lookAtNow(from)?.owner) throw new Error('文件属于另一个用户')
-  else retryWhileInUse(() => renameSync(from, path))
+  if (isKnown) retryWhileInUse(() => renameSync(from, path))
+  else if (kept) rmSync(kept, { force: true })
+  return isKnown
+}
+
+/** In place the file keeps its owner and its other names. */
+async function writeOver(path: string, { from, mode, found, kept }: Arrival): Promise<boolean> {
+  const state = fileState(path)
+  const isKnown = isSameState(lookAtNow(path), found)
+  if (kept) await (isKnown ? copyTo(path, kept) : rm(kept, { force: true }))
+  if (!isKnown) return false
+  await replaceFileContent(path, await readFile(from), state)
+  if (mode !== undefined) await setMode(path, mode)
+  await rm(from)
   return true
 }
 

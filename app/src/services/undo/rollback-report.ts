@@ -64,7 +64,7 @@ export function describeRollback(
     commits.warning,
   ]
   return {
-    restored: files.restored,
+    restored: files.restored.length,
     errors: [
       ...(git?.errors ?? []),
       ...files.errors,

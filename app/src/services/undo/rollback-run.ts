@@ -10,21 +10,22 @@ import { type GitTurn, pathsBesideTree, readTreesOf, type TurnEnd } from '../git
 import { readChangedFacts } from '../git/turn-file-facts.ts'
 import { readRefs } from '../git/turn-refs.ts'
 import { rollbackToTree, type TreeOffer, type TreeRollbackResult } from '../git/turn-tree.ts'
+import type { RestoreReport } from './safe-restore.ts'
 import type { TurnRollbackPlan, UndoRestoreItem } from './turn-rollback.ts'
-import type { FilesRestored, TreeShare } from './undo-capture.ts'
+import type { TreeShare } from './undo-capture.ts'
 import { foldersAbove, listChangedSince, type UndoDisk, withoutEndSlash } from './undo-disk.ts'
 
 export interface GitRollbackDeps {
   target: GitTarget
   disk: UndoDisk
   commitRevertMessage: string
-  restoreFiles(items: UndoRestoreItem[], share?: TreeShare): Promise<FilesRestored>
+  restoreFiles(items: UndoRestoreItem[], share?: TreeShare): Promise<RestoreReport>
   /** On the disk of the workspace. */
   asideFolder: string
 }
 
 export interface RollbackOutcome {
-  files: FilesRestored
+  files: RestoreReport
   /** Changed, and nobody knows what they were. */
   lost: string[]
   /** Changed, and nobody knows whether by the turn. */
@@ -71,7 +72,7 @@ async function rollbackWorkspace(
   const lost = plan.shellMutated || plan.snapshotDropped ? await listChangedSince(disk, notHeld, turn.startedAt) : []
   if (!end || !gitStart) return rollbackWithoutEnd(plan, turn, deps, lost)
 
-  const copies: FilesRestored['setAside'] = []
+  const copies: RestoreReport['setAside'] = []
   const { files, ...git } = await rollbackToTree(target, disk, {
     turn: { ...turn, gitStart },
     end,

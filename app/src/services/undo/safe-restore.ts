@@ -59,6 +59,8 @@ export interface RestoreOptions {
 export interface SetAside {
   folder: string
   paths: string[]
+  /** The folder is on the SSH host. */
+  remote: boolean
 }
 
 export interface RestoreReport {
@@ -70,6 +72,10 @@ export interface RestoreReport {
   errors: RestoreError[]
   /** The contents that were found, all of which are safe now. */
   safeIds: string[]
+}
+
+export function addTo(report: RestoreReport, more: Partial<RestoreReport>) {
+  for (const [key, entries] of Object.entries(more)) (report[key as keyof RestoreReport] as unknown[]).push(...entries)
 }
 
 /** A step whose path is taken by something else than what is wanted. */
@@ -124,23 +130,19 @@ export async function restoreSafely(
     const there = standing.get(path)
     const keptIn = there && !isExpendable(there) ? folder : undefined
     const mode = wanted?.mode ?? modeOf(found.get(path)) ?? (wanted?.bytes && USUAL_MODE)
-    return { path, from, mode, mayLoseGroup: !wanted?.bytes, found: there?.found, keptIn }
+    return { path, from, mode, found: there?.found, keptIn, keepsNames: there && hasOwnNames(there, proof) }
   }
   const arrivals = due.filter(({ path, wanted }) => wanted && isOpen(path))
   await work.oneByOne(
     arrivals.filter(({ wanted }) => wanted?.bytes),
     async (step) => {
-      const there = standing.get(step.path)
-      if (there && hasOwnNames(there, proof)) return writeOver(there)
-      const isFile = there?.found.kind === 'file'
-      const from = await disk.writeBeside(step.path, step.wanted!.bytes!).catch((error) => {
-        if (!isFile) throw error
-        return null // the folder may be protected, and the file not
+      const { path, wanted } = step
+      const from = await disk.writeBeside(path, wanted!.bytes!).catch((error) => {
+        if (standing.get(path)?.found.kind !== 'file') throw error
+        return disk.writeInto(`${options.asideFolder}/coming`, path, wanted!.bytes!) // the folder is protected
       })
-      const [refusal] = from ? await swap([arrivalOf(step, from)]) : []
-      if (from && (refusal || changed.has(step.path))) await disk.discard(from)
-      if (isFile && (refusal || !from)) await writeOver(there)
-      else if (refusal) throw new Error(refusal.error)
+      failAll(await swap([arrivalOf(step, from)]))
+      if (!isOpen(path)) await disk.discard(from)
     },
   )
   if (checkOut)
@@ -157,17 +159,6 @@ export async function restoreSafely(
     )
   await work.oneByOne(done, setModeBack)
 
-  /** In place the file keeps its owner and its other names. */
-  async function writeOver(step: Occupied) {
-    await inOrder([step.path], async () => {
-      if (!isExpendable(step)) {
-        await disk.copyInto(folder, [step.path])
-        setAside.push(step.path)
-      }
-      await disk.write(step.path, step.wanted!.bytes!)
-      await setModeBack(step)
-    })
-  }
   async function setModeBack({ path, wanted }: RestoreStep) {
     const mode = modeOf(found.get(path))
     if (mode && wanted?.mode && differInPermissions(mode, wanted.mode)) await disk.setMode(path, wanted.mode)
@@ -177,7 +168,7 @@ export async function restoreSafely(
   const behindFailures = pathsOf(due).filter((path) => work.isHeldUp(path) && !work.hasFailed(path))
   const report: RestoreReport = {
     restored: pathsOf([...done, ...due]).filter(isOpen),
-    setAside: setAside.length ? [{ folder, paths: setAside }] : [],
+    setAside: setAside.length ? [{ folder, paths: setAside, remote: disk.isRemote }] : [],
     leftAlone: [...leftAlone, ...behindFailures],
     missed: pathsOf(
       due.filter(({ path, wanted }) => wanted && proof.written.has(path) && !found.has(path) && isOpen(path)),
@@ -186,19 +177,12 @@ export async function restoreSafely(
     safeIds: [...found.values()].map(({ id }) => id),
   }
   if (!again.length) return report
-  if (attempt === ATTEMPTS) return { ...report, leftAlone: [...report.leftAlone, ...pathsOf(again)] }
-  const rest = await restoreSafely(disk, again, options, attempt + 1)
-  return {
-    restored: [...report.restored, ...rest.restored],
-    setAside: [...report.setAside, ...rest.setAside],
-    leftAlone: [...report.leftAlone, ...rest.leftAlone],
-    missed: [...report.missed, ...rest.missed],
-    errors: [...report.errors, ...rest.errors],
-    safeIds: [...report.safeIds, ...rest.safeIds],
-  }
+  const isLast = attempt === ATTEMPTS
+  addTo(report, isLast ? { leftAlone: pathsOf(again) } : await restoreSafely(disk, again, options, attempt + 1))
+  return report
 }
 
-/** Texts that the turn's tools have written over. Each version of a file gets a folder of its own. */
+/** Texts that the turn's tools have written over. Each version of a path gets a folder of its own. */
 export async function setTextsAside(
   disk: UndoDisk,
   texts: readonly { path: string; bytes: Buffer }[],
@@ -206,8 +190,12 @@ export async function setTextsAside(
 ): Promise<SetAside[]> {
   const places: SetAside[] = []
   for (const { path, bytes } of texts) {
-    let place = places.find(({ paths }) => !paths.includes(path))
-    if (!place) places.push((place = { folder: `${folder}/overwritten-${places.length + 1}`, paths: [] }))
+    const isFree = (other: string) => !`${path}/`.startsWith(`${other}/`) && !other.startsWith(`${path}/`)
+    let place = places.find(({ paths }) => paths.every(isFree))
+    if (!place) {
+      place = { folder: `${folder}/overwritten-${places.length + 1}`, paths: [], remote: disk.isRemote }
+      places.push(place)
+    }
     await disk.writeInto(place.folder, path, bytes)
     place.paths.push(path)
   }
@@ -254,8 +242,8 @@ function judgeBy({ written, kept }: Proof, coming: readonly RestoreStep[]) {
 }
 
 /** It then keeps them. But a command may have linked another file to its path. */
-const hasOwnNames = ({ path, wanted, found }: Occupied, { written }: Proof) =>
-  Boolean(wanted?.bytes) && found.kind === 'file' && found.names > 1 && written.get(path)?.inode === found.inode
+const hasOwnNames = ({ path, found }: Occupied, { written }: Proof) =>
+  found.kind === 'file' && found.names > 1 && written.get(path)?.inode === found.inode
 
 /** A file that the tools wrote under several names gets one content, the first and so the oldest. */
 function withOldestContent(steps: readonly RestoreStep[], found: ReadonlyMap<string, Identified>, { written }: Proof) {

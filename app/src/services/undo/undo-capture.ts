@@ -27,11 +27,11 @@ import type { SshSession } from '../ssh/ssh-session-manager.ts'
 import { createHostDisk } from './host-disk.ts'
 import { createLocalDisk } from './local-disk.ts'
 import {
+  addTo,
   type RestoreOptions,
   type RestoreReport,
   type RestoreStep,
   restoreSafely,
-  type SetAside,
   setTextsAside,
 } from './safe-restore.ts'
 import type { RestorePlan, UndoRestoreItem } from './turn-rollback.ts'
@@ -108,22 +108,12 @@ export interface TreeShare extends Pick<RestoreOptions, 'checkOut'> {
 /** The folders of one rollback, by machine, for what it sets aside. */
 export type AsideFolders = Record<'here' | 'onHost', string>
 
-export interface FilesRestored extends Pick<RestoreReport, 'errors' | 'leftAlone' | 'missed' | 'safeIds'> {
-  restored: number
-  setAside: (SetAside & { remote: boolean })[]
-}
-
 interface CheckpointOptions {
   /** Only these are read when the newest checkpoint still holds for the others. */
   touchOnly?: ReadonlySet<string> | null
   lastBatchFiles?: UndoFiles
   /** Where the keys start. */
   workspaceRoot?: string | null
-}
-
-interface RemotePath {
-  path: string
-  isExact: boolean
 }
 
 /** Also when a folder of the path has become a file. */
@@ -274,20 +264,11 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
     return resolve(workspaceRoot || cwdForCall() || '', key)
   }
 
-  /** `isExact`: the usual road to the host takes the name as it is, without trimming or unquoting it. */
-  function remotePathOf(remote: RemoteFs, key: string, workspaceRoot?: string | null): RemotePath {
+  /** Throws for a path that the call may not reach. */
+  function remotePathOf(remote: RemoteFs, key: string, workspaceRoot?: string | null): string {
     const path = posix.resolve('/', workspaceRoot || remote.root, key)
-    return { path, isExact: remote.resolve(path) === path }
-  }
-
-  /** Null for a file that is too large to keep. */
-  async function readOnHost(remote: RemoteFs, { path, isExact }: RemotePath): Promise<Buffer | null> {
-    if (!isExact) {
-      const { buf } = await deps.requireSshForCall().sftpReadFile(path, WORKTREE_SNAPSHOT_MAX_BYTES + 1)
-      return buf.length > WORKTREE_SNAPSHOT_MAX_BYTES ? null : buf
-    }
-    const { data, truncated } = await remote.readFile(path, 'base64', { maxBytes: WORKTREE_SNAPSHOT_MAX_BYTES })
-    return truncated ? null : Buffer.from(data, 'base64')
+    remote.resolve(path)
+    return path
   }
 
   // ---- Checkpoints ---------------------------------------------------------------------------------------------
@@ -305,11 +286,12 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
     if (meta.remote) {
       const remote = getRemoteFs()
       if (!remote) throw unavailable(relPath, '远程工作区未连接')
-      const place = remotePathOf(remote, relPath, workspaceRoot)
+      const path = remotePathOf(remote, relPath, workspaceRoot)
       try {
-        const bytes = await readOnHost(remote, place)
-        if (!bytes) return tooLarge(meta)
-        const { text, encoding } = encodeExactly(bytes)
+        // The usual road to the host would trim and unquote the name.
+        const { buf } = await deps.requireSshForCall().sftpReadFile(path, WORKTREE_SNAPSHOT_MAX_BYTES + 1)
+        if (buf.length > WORKTREE_SNAPSHOT_MAX_BYTES) return tooLarge(meta)
+        const { text, encoding } = encodeExactly(buf)
         return { before: text, encoding, remote: true }
       } catch (error) {
         if (isPathMissingError(error)) return { before: null, encoding: meta.encoding, remote: true }
@@ -388,8 +370,8 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
     items: readonly UndoRestoreItem[],
     folders: AsideFolders,
     share?: TreeShare,
-  ): Promise<FilesRestored> {
-    const result: FilesRestored = { restored: 0, errors: [], setAside: [], leftAlone: [], missed: [], safeIds: [] }
+  ): Promise<RestoreReport> {
+    const result: RestoreReport = { restored: [], errors: [], setAside: [], leftAlone: [], missed: [], safeIds: [] }
     const written = new Map(plan.writes.map((write) => [diskPathOf(write.path), write]))
     const allowed: UndoRestoreItem[] = []
     for (const item of items) {
@@ -416,6 +398,7 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
           checkOut: ofGit?.checkOut,
           inOrder: (paths, change) => inOrderOnDisk(disk, paths, change),
         })
+        addTo(result, report)
         // What has no place to go back to is only in the record, which ends with the rollback.
         const isLeft = ({ path }: RestoreStep) => report.leftAlone.includes(path)
         const safe = new Set([
@@ -432,13 +415,7 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
             bytes: decodeWriteData(before ?? '', encoding),
           })),
         ].filter(({ bytes }) => !safe.has(contentId(bytes)))
-        const setAside = [...report.setAside, ...(await setTextsAside(disk, lost, asideFolder))]
-        result.restored += report.restored.length
-        result.errors.push(...report.errors)
-        result.leftAlone.push(...report.leftAlone)
-        result.missed.push(...report.missed)
-        result.safeIds.push(...report.safeIds)
-        result.setAside.push(...setAside.map((aside) => ({ ...aside, remote })))
+        addTo(result, { setAside: await setTextsAside(disk, lost, asideFolder) })
       } catch (error) {
         for (const { path } of steps) result.errors.push({ path, error: messageOf(error) })
       }

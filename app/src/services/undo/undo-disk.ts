@@ -22,14 +22,17 @@ export interface Found {
   writtenAt: number
 }
 
-/** A path gets another content, or is emptied, in one step: nobody ever finds the file missing or cut. */
+/**
+ * A path gets another content, or is emptied, in one step: nobody ever finds the file missing or cut. Only a file that
+ * can't be replaced, since it belongs to somebody else or its folder is protected, is written over.
+ */
 export interface Swap {
   path: string
   /** What is to stand there, under its full path on the same disk. Absent: nothing. */
   from?: string
   mode?: number
-  /** Where the user may not give it the group of the file there, it comes with another, as git would leave it. */
-  mayLoseGroup?: boolean
+  /** The file there is written over, and so keeps its other names. */
+  keepsNames?: boolean
   /** What the decision was made about. Whatever else stands there by now is left alone. */
   found?: Found
   /** The folder of which its content is to be found afterwards. */
@@ -69,8 +72,8 @@ export interface UndoDisk {
   swap(swaps: readonly Swap[]): Promise<SwapResult>
   /** Leaves the files where they are, in the workspace or `from` another folder, and copies under their own paths. */
   copyInto(folder: string, paths: readonly string[], from?: string): Promise<void>
-  /** Makes a file in a folder that only its owner can enter. */
-  writeInto(folder: string, path: string, bytes: Buffer): Promise<void>
+  /** Makes a file in a folder that only its owner can enter. Answers its full path. */
+  writeInto(folder: string, path: string, bytes: Buffer): Promise<string>
   /** False, and nothing is lost, when there is a file anywhere in it. */
   removeEmptyFolder(path: string): Promise<boolean>
   /** With all that is in it. Never fails. */

@@ -697,6 +697,53 @@ test.each(batchCases)('a turn goes back to the start of any of its tool batches:
   await expect(call('undo.rollback_batch', { batchId: 'b99' })).rejects.toMatchObject({ code: 'UNDO_FAILED' })
 })
 
+test.each(places)('a file of somebody else gets its text back, and what was in it is set aside: %s', async (place) => {
+  const { root, put, commit, start, look } = openWorkspace(place)
+  const isRepository = repositories.includes(place)
+  if (isRepository) commit('command.txt')
+  put('tool.txt', 'start\n')
+  const names = ['tool.txt', ...(isRepository ? ['command.txt'] : [])]
+  const ownerOf = (name: string) => statSync(join(root, name)).uid
+  if (process.getuid?.() === 0) for (const name of names) chownSync(join(root, name), 1234, 1234)
+  const [before, owners] = [look(), names.map(ownerOf)]
+  const { begin, write, checkpoint, call, rollback } = start()
+  await begin()
+  await write('tool.txt', 'by a tool')
+  await checkpoint({ fullSnapshot: true })
+  for (const name of names) appendFileSync(join(root, name), 'by the user')
+  await call('undo.turn_finalize')
+  const result = await rollback()
+  expect(result).toMatchObject({ ok: true, errors: [] })
+  expect(look()).toEqual(before)
+  expect(names.map(ownerOf)).toEqual(owners)
+  expect(lookAside(result)).toMatchObject({ 'tool.txt': '644 by a toolby the user' })
+})
+
+test.each(['a folder', 'a folder on a host'] as const)(
+  'a file that has become a folder since comes back, though a tool has written in both: %s',
+  async (place) => {
+    const { root, put, start, look } = openWorkspace(place)
+    put('notes', 'by the user\n')
+    const before = look()
+    const { begin, write, call, rollback } = start()
+    await begin()
+    await write('notes', 'by a tool')
+    put('notes', 'by the user again\n')
+    await write('notes', 'by a tool')
+    rmSync(join(root, 'notes'))
+    put('notes/inside', 'in the folder\n')
+    await write('notes/inside', 'by a tool')
+    put('notes/inside', 'in it again\n')
+    await write('notes/inside', 'by a tool')
+    await call('undo.turn_finalize')
+    const { places, ...result } = await rollback()
+    expect(result).toMatchObject({ ok: true, errors: [] })
+    expect(look()).toEqual(before)
+    const kept = places.map(({ folder }) => JSON.stringify(lookAtFolder(folder))).join('')
+    for (const text of ['by the user again', 'in it again']) expect(kept).toContain(text)
+  },
+)
+
 test('a file that was written under two names gets back its oldest content', async () => {
   const { root, put, get, start } = openWorkspace('a folder')
   put('file.txt', 'as the turn found it')
