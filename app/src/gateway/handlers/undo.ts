@@ -283,23 +283,9 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
           return noteAppliedWork(plan, () => rollbackBySnapshots(plan, folders))
         }),
       )
-      const { restored, errors, warning, remarks, setAside, leftAlone, places } = describeRollback(plan, outcome)
-      const { strategy, files } = plan
-      const ok = errors.length === 0
-      return {
-        ok,
-        strategy,
-        batchId: plan.batchId,
-        restored,
-        files,
-        errors,
-        warning,
-        remarks,
-        setAside,
-        leftAlone,
-        places,
-        committed: false,
-      }
+      const { batchId: id, strategy, files } = plan
+      const result = describeRollback(plan, outcome)
+      return { ok: result.errors.length === 0, strategy, batchId: id, files, ...result, committed: false }
     },
 
     async 'undo.open_turn'({ sessionId }: TurnParams) {

@@ -3,7 +3,7 @@ import { mapWithConcurrency } from '../../foundation/base/map-with-concurrency.t
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { batchPaths } from '../git/git-target.ts'
 import { isNothing } from '../git/tree-changes.ts'
-import type { ToolWrite } from './turn-undo.ts'
+import { isOwnText, type ToolWrite } from './turn-undo.ts'
 import {
   differInPermissions,
   foldersAbove,
@@ -237,7 +237,7 @@ function judgeBy({ written, kept }: Proof, coming: readonly RestoreStep[]) {
   const safe = new Set([...kept, ...coming.flatMap(({ wanted }) => wanted?.id ?? [])])
   return ({ path, found: { kind, size, id } }: Occupied): boolean => {
     if (kind === 'file' && size === 0) return true // nobody loses anything
-    return Boolean(id) && (written.get(path)?.id === id || safe.has(id))
+    return Boolean(id) && (isOwnText(written.get(path), id) || safe.has(id))
   }
 }
 

@@ -44,8 +44,6 @@ export interface RestorePlan {
   writes: ToolWrite[]
   /** For the rollback to set aside. */
   overwritten: (OverwrittenText & { remote: boolean })[]
-  /** Contents that the record goes on keeping, so that a file which holds one may be overwritten. */
-  stillHeld: UndoFileEntry[]
 }
 
 export interface TurnRollbackPlan extends RestorePlan {
@@ -101,16 +99,9 @@ export function createTurnRollback({ currentState, saveNow, entryBefore }: TurnR
     if (!record || reasonAgainst(state, record)) return refuse('只能按倒序撤回最近一轮')
     const git = gitTurnOf(record)
     if (record.contentDropped && !git) return refuse('该回合的改前内容已按体积预算丢弃，无法整轮撤回')
-    const { files, touchedPaths, endSeen, writes, contentDropped, shellMutated, overwritten = [] } = record
+    const { files, touchedPaths, endSeen, writes, contentDropped, overwritten = [] } = record
     const written = new Map(writes?.map((write) => [write.path, write]))
-    // Without a command the turn has changed nothing but what its tools wrote.
-    const isOfTurn = (path: string) => shellMutated || !writes || written.has(path) || files[path]?.contentDropped
-    const touched = touchedPaths ?? Object.keys(files)
-    const plan = planRestore(
-      record,
-      touched.filter((path) => path && path in files && isOfTurn(path)),
-      (path) => entryBefore(record, path),
-    )
+    const plan = planRestore(record, pathsOf(record), (path) => entryBefore(record, path))
     for (const item of plan.restore) {
       const write = written.get(item.path)
       if (write?.afterCommand) Object.assign(item, { afterCommand: true, foundChanged: write.foundChanged })
@@ -141,11 +132,11 @@ export function createTurnRollback({ currentState, saveNow, entryBefore }: TurnR
     const batch = record.batches.find((batch) => batch.id === id)
     if (!batch) return refuse('该检查点已被合并（单轮最多 32 个），请用整轮撤回或较新的检查点')
     if (batch.contentDropped) return refuse('该检查点的内容已按体积预算丢弃，请用整轮撤回或较新的检查点')
-    const paths = new Set([...Object.keys(record.files), ...Object.keys(batch.files)])
+    // In the end the turn may have left a file as it had found it.
+    const paths = new Set([...pathsOf(record), ...(record.writes ?? []).map(({ path }) => path)])
     // A path that the checkpoint lacks was first changed after it, so it still was as before the turn.
     const entryOf = (path: string) => batch.files[path] ?? record.files[path]
-    const stillHeld = [record, ...record.batches].flatMap(({ files }) => Object.values(files))
-    return { ...planRestore(record, [...paths], entryOf), stillHeld, batchId: id }
+    return { ...planRestore(record, [...paths], entryOf), batchId: id }
   }
 
   /** Only after everything has been restored: a turn is taken back once. */
@@ -187,6 +178,13 @@ function stackTop({ stack, records }: SessionUndoState): TurnUndoRecord | undefi
   return topId === undefined ? undefined : records.get(topId)
 }
 
+/** What the turn has changed: without a command nothing but what its tools wrote. */
+function pathsOf({ files, touchedPaths, writes, shellMutated }: TurnUndoRecord): string[] {
+  const written = new Set(writes?.map(({ path }) => path))
+  const isOfTurn = (path: string) => shellMutated || !writes || written.has(path) || files[path]?.contentDropped
+  return (touchedPaths ?? Object.keys(files)).filter((path) => path && path in files && isOfTurn(path))
+}
+
 function planRestore(
   record: TurnUndoRecord,
   paths: string[],
@@ -213,7 +211,6 @@ function planRestore(
     lost,
     writes,
     overwritten: [],
-    stillHeld: [],
   }
 }
 

@@ -57,6 +57,8 @@ export interface ToolWrite {
   path: string
   /** What they wrote last. */
   id: string
+  /** What they wrote before that, and what stood there at the turn's start: both may be written over. */
+  past?: string[]
   /** Of a file that had other names too. */
   inode?: string
   /** A command ran before the record learnt of the path. */
@@ -616,6 +618,12 @@ const countOf = (files: UndoFiles) => Object.keys(files).length
 export const idOfEntry = ({ before, encoding }: UndoFileEntry) =>
   before === null ? null : contentId(decodeWriteData(before, encoding))
 
+export const isOwnText = (write: ToolWrite | undefined, id: string | null) =>
+  id !== null && (write?.id === id || Boolean(write?.past?.includes(id)))
+
+const noteVersion = (write: ToolWrite, id: string) =>
+  Object.assign(write, { id, past: [...(write.past ?? []), write.id] })
+
 /** Without it a rollback could not tell the applied file from one of the user's, and would set it aside. */
 function notePlanWrite({ files, writes }: TurnUndoRecord, path: string, now: UndoFileEntry | null) {
   const before = files[path]
@@ -624,8 +632,8 @@ function notePlanWrite({ files, writes }: TurnUndoRecord, path: string, now: Und
   if (!before || !now) return
   const id = idOfEntry(now) ?? ''
   const earlier = writes?.find((write) => write.path === path)
-  if (earlier) earlier.id = id
-  else writes?.push({ path, id, afterCommand: false, foundChanged: false })
+  if (earlier) noteVersion(earlier, id)
+  else writes?.push({ path, id, past: [idOfEntry(before) ?? ''], afterCommand: false, foundChanged: false })
 }
 
 /**
@@ -642,17 +650,18 @@ function noteToolWrite(
   const earlier = record.writes?.find((write) => write.path === path)
   if (earlier || record.shellMutated) keepUnknownText(record, path, entry)
   if (earlier) {
-    earlier.id = id
+    noteVersion(earlier, id)
     return
   }
   const held = record.files[path]
   const afterCommand = record.shellMutated && !held
   const foundChanged = afterCommand && !(found && found.changedAt < (record.startedAt ?? 0))
   const inode = found && found.names > 1 ? found.inode : undefined
-  record.writes?.push({ path, id, inode, afterCommand, foundChanged })
-  if (held && (record.shellMutated || isSameText(held, entry))) return
-  record.files[path] = entry
-  for (const { files } of record.batches) if (held && files[path] === held) files[path] = entry
+  const atStart = held && (record.shellMutated || isSameText(held, entry)) ? held : entry
+  record.files[path] = atStart
+  for (const { files } of record.batches) if (held && files[path] === held) files[path] = atStart
+  const past = afterCommand ? [] : [idOfEntry(atStart) ?? '']
+  record.writes?.push({ path, id, past, inode, afterCommand, foundChanged })
 }
 
 const isSameText = (one: UndoFileEntry, other: UndoFileEntry) =>
@@ -662,8 +671,8 @@ const isSameText = (one: UndoFileEntry, other: UndoFileEntry) =>
 function keepUnknownText(record: TurnUndoRecord, path: string, entry: UndoFileEntry) {
   const id = idOfEntry(entry)
   const held = record.files[path]
-  const isOwn = record.writes?.some((write) => write.path === path && write.id === id)
-  if (id === null || isOwn || (held && idOfEntry(held) === id)) return
+  const write = record.writes?.find((write) => write.path === path)
+  if (id === null || isOwnText(write, id) || (held && idOfEntry(held) === id)) return
   record.overwritten = [...(record.overwritten ?? []), { ...entry, path }]
 }
 

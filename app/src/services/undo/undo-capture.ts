@@ -37,6 +37,7 @@ import {
 import type { RestorePlan, UndoRestoreItem } from './turn-rollback.ts'
 import {
   idOfEntry,
+  isOwnText,
   type ToolWrite,
   type TurnUndo,
   type TurnUndoRecord,
@@ -47,6 +48,7 @@ import {
   contentId,
   differInPermissions,
   type Found,
+  type Identified,
   identify,
   survey,
   type UndoDisk,
@@ -382,11 +384,12 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
           (error) => result.errors.push({ path: item.path, error: messageOf(error) }),
         )
     }
-    const held = new Map(plan.stillHeld.map((entry) => [entry.before, entry])).values()
-    const kept = new Set([...(share?.kept ?? []), ...held.map((entry) => idOfEntry(entry) ?? '')])
+    const kept = new Set(share?.kept)
+    const stepTo = (item: UndoRestoreItem) =>
+      stepOf(item, plan.shellMutated ? undefined : written.get(diskPathOf(item.path)))
     for (const remote of [true, false]) {
       const ofGit = remote === (plan.workspaceKind === 'ssh') ? share : undefined
-      const steps = [...allowed.filter((item) => item.remote === remote).map(stepOf), ...(ofGit?.steps ?? [])]
+      const steps = [...allowed.filter((item) => item.remote === remote).map(stepTo), ...(ofGit?.steps ?? [])]
       const texts = plan.overwritten.filter((text) => text.remote === remote)
       if (!steps.length && !texts.length) continue
       try {
@@ -513,9 +516,13 @@ export type UndoCapture = ReturnType<typeof createUndoCapture>
 const diskPathOf = (key: string) =>
   key.startsWith(LOCAL_PATH_PREFIX) ? undoRelativeKey(key.slice(LOCAL_PATH_PREFIX.length), '') : key
 
-function stepOf({ path, before, encoding, mode, isUnsure }: UndoRestoreItem): RestoreStep {
+/** `write` is given where nobody but the turn's tools can have changed the file for it. */
+function stepOf({ path, before, encoding, mode, isUnsure }: UndoRestoreItem, write?: ToolWrite): RestoreStep {
   const bytes = before === null ? null : decodeWriteData(before, encoding)
-  return { path: diskPathOf(path), wanted: bytes && { id: contentId(bytes), bytes, mode }, isUnsure }
+  const wanted = bytes && { id: contentId(bytes), bytes, mode }
+  // They have left it as it is wanted: what is new in it since is the user's.
+  const isBack = write && wanted?.id === write.id && (({ id }: Identified) => id === write.id || !isOwnText(write, id))
+  return { path: diskPathOf(path), wanted, isUnsure, ...(isBack && { isBack }) }
 }
 
 /**

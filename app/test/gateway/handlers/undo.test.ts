@@ -659,6 +659,7 @@ test.each(batchCases)('a turn goes back to the start of any of its tool batches:
   const { root, put, get, start } = openWorkspace(place)
   put('a.txt', 'a0')
   put('b.txt', 'b0')
+  put('mine.txt', 'begun')
   const { gateway, begin, checkpoint, write, call } = start()
   await begin()
   const checkpoints: string[] = []
@@ -677,10 +678,12 @@ test.each(batchCases)('a turn goes back to the start of any of its tool batches:
       checkpoints.push(id)
     }
   }
-  await batch({ 'a.txt': 'a1', 'new.txt': 'n1' })
+  await batch({ 'a.txt': 'a1', 'new.txt': 'n1', 'early.txt': 'by a tool' })
   await batch({ 'a.txt': 'a2', 'b.txt': 'b2' })
   await batch({ 'b.txt': 'b3' })
   await batch({ 'a.txt': 'a4', 'new.txt': 'n4' })
+  // The steps that are taken back have nothing to do with these.
+  for (const name of ['mine.txt', 'early.txt']) put(name, 'by the user')
 
   const now = () => [get('a.txt'), get('b.txt'), existsSync(join(root, 'new.txt')) ? get('new.txt') : null]
   for (const [index, expected] of [
@@ -690,10 +693,12 @@ test.each(batchCases)('a turn goes back to the start of any of its tool batches:
     [0, ['a0', 'b0', null]],
     [3, ['a2', 'b3', 'n1']],
   ] as const) {
+    if (!index) expect(['mine.txt', 'early.txt'].map(get)).toEqual(['by the user', 'by the user'])
     const result = await call<Rollback>('undo.rollback_batch', { batchId: checkpoints[index] })
-    expect(result).toMatchObject({ ok: true, committed: false, warning: '' })
+    expect(result).toMatchObject({ ok: true, committed: false, setAside: index ? [] : ['early.txt'] })
     expect(now()).toEqual(expected)
   }
+  expect(get('mine.txt')).toBe('by the user')
   await expect(call('undo.rollback_batch', { batchId: 'b99' })).rejects.toMatchObject({ code: 'UNDO_FAILED' })
 })
 

@@ -148,6 +148,34 @@ interface JointCase {
   othersCommit: boolean
 }
 
+export interface WayBack {
+  /** The files before the step, after the turn, before the way back and after it. */
+  files: [Moment['files'], Moment['files'], Moment['files'], Moment['files']]
+  /** What git has kept all the time. */
+  keptByGit: ReadonlySet<string>
+  outcome: Outcome
+  isTurnAlone: boolean
+  hasCommands: boolean
+}
+
+/** What is wrong with going back to before one step of a turn. */
+export function judgeWayBack({ files, keptByGit, outcome, isTurnAlone, hasCommands }: WayBack): string[] {
+  const [, , before, after] = files
+  const { texts, isNamed, faults } = lookAside(outcome)
+  if (!outcome.ok) faults.push('the way back failed')
+  const linesOf = (found: Moment['files']) => Object.values(found).flatMap(linesIn)
+  const there = new Set([...linesOf(after), ...texts.flatMap(linesIn), ...keptByGit])
+  for (const line of linesOf(before)) if (!line.startsWith('<turn-') && !there.has(line)) faults.push(`${line} is lost`)
+  for (const path of new Set(files.flatMap((found) => Object.keys(found)))) {
+    const [was, left, found, is] = files.map((some) => some[path])
+    if (!isTurnAlone) continue
+    if (was === left && is !== found) faults.push(`${path} is not of these steps, and was changed`)
+    const canBeDone = !hasCommands && left === found
+    if (canBeDone && is !== was && !isNamed(path)) faults.push(`${path} is not as it was before the step`)
+  }
+  return faults.map((fault) => `on the way back, ${fault}`)
+}
+
 export interface Case {
   /** Before the turn, after it, after the user's later work, and after the rollback. */
   moments: [Moment, Moment, Moment, Moment]

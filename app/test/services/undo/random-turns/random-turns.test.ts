@@ -3,7 +3,7 @@ import { spawn, spawnSync } from 'node:child_process'
 import { mkdirSync, readFileSync, realpathSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { codeOf } from '../../../../src/foundation/base/unknown-value.ts'
+import { codeOf, fieldsOf } from '../../../../src/foundation/base/unknown-value.ts'
 import { buildSshUri } from '../../../../src/foundation/workspace/target.ts'
 import { createLocalGateway, type LocalGateway } from '../../../../src/gateway/local-gateway.ts'
 import { invokeByName } from '../../../../src/gateway/methods.ts'
@@ -13,7 +13,16 @@ import { tempDir, tempHome } from '../../../fixtures/files/temp-dir.ts'
 import { seedsOf } from '../../../fixtures/seeds.ts'
 import { startSshGateway } from '../../../fixtures/ssh/ssh-gateway.ts'
 import { LOGIN_SHELLS, startSshServer, testSsh } from '../../../fixtures/ssh/ssh-server.ts'
-import { followLines, judge, type LineAt, linesAtPath, type Outcome, stagedUnasked, takeMoment } from './judge.ts'
+import {
+  followLines,
+  judge,
+  judgeWayBack,
+  type LineAt,
+  linesAtPath,
+  type Outcome,
+  stagedUnasked,
+  takeMoment,
+} from './judge.ts'
 import { type Act, makeUpStory, type Step } from './story.ts'
 
 type StartProgram = (userDataPath: string, root: string) => Promise<{ gateway: LocalGateway; workspace: string }>
@@ -63,11 +72,13 @@ async function play(seed: number, startProgram: StartProgram, programs: 1 | 2 = 
   const callFor = (who: string) => (who === 'other' && second ? second : program).call
 
   const byCommands = new Set<string>()
+  const checkpoints: unknown[] = []
   /** Like a model, the turn goes on after a step that has failed. Answers whether this one has. */
   async function take(step: Step, who = 'turn'): Promise<boolean> {
     if (who === 'user') return runAsUser('command' in step ? step.command : '')
     const call = callFor(who)
     const checkpoint = call('undo.capture_batch', { fullSnapshot: 'command' in step }, who).catch(() => {})
+    if (who === 'turn') checkpoints.push(checkpoint)
     let isDone = true
     if ('command' in step) {
       const watch = (): Record<string, string> => (story.company ? {} : lookAtFolder(root))
@@ -111,7 +122,9 @@ async function play(seed: number, startProgram: StartProgram, programs: 1 | 2 = 
   const conversations = story.company ? ['turn', 'other'] : ['turn']
   for (const who of conversations) await callFor(who)('undo.turn_begin', { workspaceRoot: program.workspace }, who)
   const lines = story.company && followLines(root)
+  let beforeStep: Record<string, string> = {}
   for (const [i, step] of story.turn.entries()) {
+    if (i === story.goesBackTo) beforeStep = lookAtFolder(root)
     const { acts = [], atOnce = false } = story.company?.[i] ?? {}
     const ofTurn: Act = { who: 'turn', step, isHarmless: false }
     for (const some of atOnce ? [[ofTurn, ...acts]] : [[ofTurn], ...acts.map((one) => [one])]) {
@@ -129,13 +142,27 @@ async function play(seed: number, startProgram: StartProgram, programs: 1 | 2 = 
   if (!story.isKilled) for (const who of conversations) await callFor(who)('undo.turn_finalize', {}, who)
   const end = takeMoment(root)
   if (story.later) spawnSync('bash', ['--norc', '-c', story.later], { cwd: root })
-  const later = story.later ? takeMoment(root) : end
+  let later = story.later ? takeMoment(root) : end
   if (story.isKilled || story.restarts) {
     await program.flush()
     program = await open()
     for (const who of conversations) await callFor(who)('undo.turn_finalize', {}, who)
   }
   const { setUp: _, ...told } = story
+  const { batchId } = fieldsOf(story.goesBackTo === null ? null : await checkpoints[story.goesBackTo])
+  const wayBack = batchId ? ((await program.call('undo.rollback_batch', { batchId })) as Outcome) : null
+  if (wayBack) {
+    const found = later
+    later = takeMoment(root)
+    const faults = judgeWayBack({
+      files: [beforeStep, end.files, found.files, later.files],
+      keptByGit: found.keptByGit,
+      outcome: wayBack,
+      isTurnAlone: !story.company,
+      hasCommands: story.turn.some((step) => 'command' in step),
+    })
+    expect(faults, JSON.stringify({ ...told, wayBack })).toEqual([])
+  }
   // Commits of the turn itself stay where others follow them, and are then taken back by the user's next one.
   const commits = story.turn.some(
     (step) => 'command' in step && /git (?!add|mv|rm|clean|clone|init)/.test(step.command),
@@ -152,6 +179,7 @@ async function play(seed: number, startProgram: StartProgram, programs: 1 | 2 = 
     )
     const [outcome, added] = await Promise.all([takeBack('turn'), act(story.meanwhile)])
     const outcomes = story.undoesOther ? [outcome, await takeBack('other')] : [outcome]
+    if (wayBack) outcomes.push({ who: 'turn', outcome: wayBack })
     const forgiven = story.undoesOther
       ? []
       : [
@@ -175,7 +203,7 @@ async function play(seed: number, startProgram: StartProgram, programs: 1 | 2 = 
       outcome,
       byCommands,
       isKilled: story.isKilled,
-      hasLaterWork: Boolean(story.later),
+      hasLaterWork: Boolean(story.later || wayBack),
     }),
     ...judgeIndex(),
   ]

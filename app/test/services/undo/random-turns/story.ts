@@ -29,7 +29,12 @@ export interface Story {
   meanwhile: Act[]
   /** The other conversation is taken back too. */
   undoesOther: boolean
+  /** The user first goes back to before this step of the turn. */
+  goesBackTo: number | null
 }
+
+/** They have once found a fault, and their stories stay as they were. */
+const FOUND_FAULTS = [405, 442, 806, 7244, 920022]
 
 const TRACKED = [
   'a.txt',
@@ -189,6 +194,18 @@ export function makeUpStory(seed: number): Story {
   const acts = () => some(2, () => act(chance(0.6)))
   const company = chance(0.5) ? turn.map(() => ({ acts: chance(0.7) ? acts() : [], atOnce: chance(0.5) })) : null
 
+  const meanwhile = company && chance(0.5) ? some(3, () => act(true)) : []
+  const undoesOther = chance(0.4)
+
+  const isKnown = FOUND_FAULTS.includes(seed)
+  const linked = perhaps(0.25, some(2, () => `ln -f '${pick([...written, file()])}' '${file()}' || true`).join('\n'))
+  const sparse = perhaps(
+    isRepository ? 0.2 : 0,
+    `cd "$(git rev-parse --show-toplevel)"; git sparse-checkout set --no-cone '/*' '!${pick(['app/', 'b.txt', 'lib/'])}'`,
+  )
+  const goesBackTo = !isKnown && chance(0.4) ? pick([...turn.keys()]) : null
+  if (!isKnown) setUp.push(linked, sparse)
+
   return {
     isRepository,
     isInSubfolder,
@@ -196,7 +213,8 @@ export function makeUpStory(seed: number): Story {
     turn: turn.map((step) => ('command' in step ? { command: inFolder(step.command) } : step)),
     ...alone,
     company,
-    meanwhile: company && chance(0.5) ? some(3, () => act(true)) : [],
-    undoesOther: chance(0.4),
+    meanwhile,
+    undoesOther,
+    goesBackTo,
   }
 }
