@@ -1,6 +1,6 @@
 // Gives a file of the user new content, so that a kill, a power cut or a full disk leaves the old content or the new, and
 // the file stays what it was: behind its links, with its mode and its owner.
-import { constants, type Stats, statSync } from 'node:fs'
+import { constants, ftruncateSync, type Stats, statSync, writeSync } from 'node:fs'
 import { access, type FileHandle, open, rename, rm, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { temporaryFileName, throwIfNotWritten } from '../../foundation/base/atomic-file.ts'
@@ -75,15 +75,18 @@ async function writeInPlace(path: string, bytes: Uint8Array, old: Stats, checkSt
   const before = old.isFile() && (await file.readFile())
   checkState()
   if (!before) return await file.writeFile(bytes)
+  // From here on nothing waits, so that no save of the user falls in between.
   try {
-    await overwrite(file, bytes)
+    overwrite(file, bytes)
   } catch (error) {
-    await overwrite(file, before).catch(() => {}) // the first error tells what went wrong
+    try {
+      overwrite(file, before)
+    } catch {} // the first error tells what went wrong
     throw error
   }
 }
 
-async function overwrite(file: FileHandle, bytes: Uint8Array) {
-  for (let at = 0; at < bytes.length; ) at += (await file.write(bytes, at, bytes.length - at, at)).bytesWritten
-  await file.truncate(bytes.length)
+function overwrite({ fd }: FileHandle, bytes: Uint8Array) {
+  for (let at = 0; at < bytes.length; ) at += writeSync(fd, bytes, at, bytes.length - at, at)
+  ftruncateSync(fd, bytes.length)
 }
