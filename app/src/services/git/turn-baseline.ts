@@ -2,6 +2,7 @@
 // files were untracked.
 import { mapWithConcurrency } from '../../foundation/base/map-with-concurrency.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
+import { AGENT_METADATA_DIR } from '../../foundation/workspace/own-folder.ts'
 import { normalizeRemotePath } from '../../foundation/workspace/target.ts'
 import type { SshSession } from '../ssh/ssh-session-manager.ts'
 import { createHostDisk } from '../undo/host-disk.ts'
@@ -28,6 +29,8 @@ import type { GitEntry } from './tree-changes.ts'
 import { readRefs, type TurnRefs } from './turn-refs.ts'
 import { captureTurnStartTree, isIntentToAdd, noteStagedEntries } from './turn-start-tree.ts'
 
+/** Terminal logs, backups and the worktrees of other runs are no work of a turn. */
+export const OWN_FOLDER = `${AGENT_METADATA_DIR}/`
 const MAX_BASELINE_FILES = 120
 /** The tree costs an object for each changed file, and the user waits for it. */
 const MAX_TURN_START_TREE_FILES = 2000
@@ -164,11 +167,13 @@ async function captureTurnStartState(
   const tracked = entries.filter((entry) => !entry.untracked)
   const intents = tracked.filter(isIntentToAdd).map(({ path }) => path)
   // In a large repository each of these commands costs as much as the status: none runs for what is known already.
-  const [{ stashSha, leftOut, staged }, listed] = await Promise.all([
+  const [{ stashSha, leftOut, staged }, listed, own] = await Promise.all([
     keepTracked(target, refs.head, tracked, files, intents),
     untracked.some((path) => path.endsWith('/')) ? listUntrackedPaths(target) : { paths: untracked },
+    ignored.includes(OWN_FOLDER) ? listUntrackedPaths(target, { allIn: [OWN_FOLDER] }) : { paths: [] },
   ])
-  const gitStart = { refs, ignored: ignored.length > MAX_IGNORED_PATHS ? null : ignored, leftOut, intents, staged }
+  const others = [...ignored.filter((path) => path !== OWN_FOLDER), ...(own.paths ?? [OWN_FOLDER])]
+  const gitStart = { refs, ignored: others.length > MAX_IGNORED_PATHS ? null : others, leftOut, intents, staged }
   return { stashSha, untracked: listed.paths, gitStart }
 }
 

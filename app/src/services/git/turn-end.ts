@@ -1,5 +1,6 @@
 // What a turn has changed in a repository, noted when it ends: whatever changes later is the user's.
-import { AGENT_METADATA_DIR } from '../../foundation/workspace/own-folder.ts'
+import { TERMINALS_REL, TOOL_OUTPUT_REL } from '../../foundation/home/host-sidecar.ts'
+import { WORKTREES_DIR } from '../../foundation/workspace/own-folder.ts'
 import { foldersAbove, identify, listChangedSince, survey, type UndoDisk, withoutEndSlash } from '../undo/undo-disk.ts'
 import { ROOT_ITSELF, readGitStatus } from './git-status.ts'
 import type { GitTarget } from './git-target.ts'
@@ -13,7 +14,7 @@ import {
   SUBMODULE_MODE,
   type TreeDifferences,
 } from './tree-changes.ts'
-import { type GitStart, listUntrackedPaths } from './turn-baseline.ts'
+import { type GitStart, listUntrackedPaths, OWN_FOLDER } from './turn-baseline.ts'
 import { type FileFacts, readChangedFacts, type TrackedFiles } from './turn-file-facts.ts'
 import { lookIntoGitFolder, type OperationUnderWay, readRefs, type TurnRefs } from './turn-refs.ts'
 import { readStagedTree, readTurnStartTree } from './turn-start-tree.ts'
@@ -48,8 +49,8 @@ export interface TurnEnd {
   staged: GitEntry[]
 }
 
-/** Terminal logs, backups and the worktrees of other runs are no work of the turn. */
-const OWN_FOLDER = `${AGENT_METADATA_DIR}/`
+/** The program deletes these by itself. */
+const PASSING = [TOOL_OUTPUT_REL, TERMINALS_REL, WORKTREES_DIR, `${OWN_FOLDER}index.sqlite`, `${OWN_FOLDER}agents-`]
 
 const isFolder = (path: string) => path.endsWith('/')
 
@@ -74,6 +75,8 @@ export function pathsBesideTree({ gitUntrackedAtStart, gitStart, gitTracked }: G
     /** Otherwise nothing is known to be new. */
     isComplete: Boolean(gitUntrackedAtStart && gitStart?.ignored),
     listed: [...listed].filter((path) => !path.startsWith(OWN_FOLDER)),
+    /** What lay in the program's folder and only a command can have deleted, such as the project's memory. */
+    own: [...listed].filter((path) => path.startsWith(OWN_FOLDER) && !PASSING.some((start) => path.startsWith(start))),
     covers: (path: string) =>
       listed.has(path) ||
       listed.has(ROOT_ITSELF) ||
@@ -125,10 +128,12 @@ export async function captureTurnEnd(
   const isOwn = (path: string) => !foreign.has(path) && isReadable(path)
   const [changed, created] = [differs.filter(isOwn), appeared.filter((path) => isNew(path) && isOwn(path))]
   const unsure = [...appeared.filter((path) => !isNew(path)), ...untracked.unopened.filter(isOpen)]
+  const own = beside.own.filter((path) => !options.heldPaths.includes(path)).map(withoutEndSlash)
 
-  const [unlisted, asNow] = await Promise.all([
+  const [unlisted, asNow, ownNow] = await Promise.all([
     listChangedSince(disk, unsure, startedAt),
     disk.look(changed.filter((path) => !facts.has(path))),
+    disk.look(own),
   ])
   const changedBefore = new Set(gitTracked?.changedBefore)
   function factsOf(path: string): Partial<FileFacts> {
@@ -141,7 +146,11 @@ export async function captureTurnEnd(
     stashChanged: Boolean(gitStart?.refs.hasStash) && stashChangedAt >= startedAt,
     changed: changed.map((path) => ({ path, ...factsOf(path) })),
     created,
-    unlisted: [...unlisted, ...[...differs, ...appeared].filter((path) => !isReadable(path))],
+    unlisted: [
+      ...unlisted,
+      ...own.filter((path) => !ownNow.has(path)),
+      ...[...differs, ...appeared].filter((path) => !isReadable(path)),
+    ],
     foreign: [...foreign],
     staged,
   }

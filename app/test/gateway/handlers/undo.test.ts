@@ -354,6 +354,12 @@ const cases: Record<string, Case> = {
     turn: ['echo x >> a.txt', 'git add -A'],
     setAside: ['a.txt'],
   },
+  'all that git does not have is deleted, and the project’s memory with it': {
+    setUp:
+      'mkdir -p .zolvar/backup; for f in memory.md backup/b; do echo > .zolvar/$f; done; echo .zolvar/ >> .gitignore; git commit -qam own',
+    turn: ['git clean -qfdx'],
+    leftAlone: ['.env', '.zolvar/backup/b', '.zolvar/memory.md'],
+  },
   'an ignored file is moved': { turn: ['mv .env .env.bak'], setAside: ['.env.bak'], leftAlone: ['.env'] },
   'an ignored file is copied and removed': {
     turn: ['cat .env > copy; rm .env'],
