@@ -15,7 +15,7 @@ import {
   type TreeDifferences,
 } from './tree-changes.ts'
 import { type GitStart, listUntrackedPaths, OWN_FOLDER } from './turn-baseline.ts'
-import { type FileFacts, readChangedFacts, type TrackedFiles } from './turn-file-facts.ts'
+import { type FileFacts, listLeftOut, readChangedFacts, type TrackedFiles } from './turn-file-facts.ts'
 import { lookIntoGitFolder, type OperationUnderWay, readRefs, type TurnRefs } from './turn-refs.ts'
 import { readStagedTree, readTurnStartTree } from './turn-start-tree.ts'
 
@@ -41,6 +41,8 @@ export interface TurnEnd {
   changed: ({ path: string } & Partial<FileFacts>)[]
   /** A path that ends with a slash is a repository. */
   created: string[]
+  /** Of these, what a sparse checkout had left out. Older: absent. */
+  leftOut?: string[]
   /** Changed, but too many to list, or not known to be new. */
   unlisted: string[]
   /** Last written by somebody else. */
@@ -126,7 +128,10 @@ export async function captureTurnEnd(
   const isNew = (path: string) => beside.isComplete && !(isFolder(path) && inhabited.has(withoutEndSlash(path)))
   const foreign = await listForeign(disk, [...differs, ...appeared.filter(isNew)], startedAt, options)
   const isOwn = (path: string) => !foreign.has(path) && isReadable(path)
-  const [changed, created] = [differs.filter(isOwn), appeared.filter((path) => isNew(path) && isOwn(path))]
+  const same = differs.filter((path) => !facts.has(path) && isOwn(path))
+  const leftOut = gitTracked ? await listLeftOut(target, gitTracked, same) : []
+  const changed = differs.filter((path) => isOwn(path) && !leftOut.includes(path))
+  const created = [...leftOut, ...appeared.filter((path) => isNew(path) && isOwn(path))]
   const unsure = [...appeared.filter((path) => !isNew(path)), ...untracked.unopened.filter(isOpen)]
   const own = beside.own.filter((path) => !options.heldPaths.includes(path)).map(withoutEndSlash)
 
@@ -146,6 +151,7 @@ export async function captureTurnEnd(
     stashChanged: Boolean(gitStart?.refs.hasStash) && stashChangedAt >= startedAt,
     changed: changed.map((path) => ({ path, ...factsOf(path) })),
     created,
+    leftOut,
     unlisted: [
       ...unlisted,
       ...own.filter((path) => !ownNow.has(path)),

@@ -1,7 +1,7 @@
 // What git does not keep of a tracked file: its permissions, and by its size the line ends that it has on disk.
 
 import { runGitScript } from './git-script.ts'
-import type { GitTarget } from './git-target.ts'
+import { batchPaths, type GitTarget } from './git-target.ts'
 
 export interface FileFacts {
   mode: number
@@ -44,6 +44,12 @@ const COMPARE = `${FACTS}
   { echo; cut -d ' ' -f 3- "$1" | tr '\\n' '\\0' | facts | withoutTimes; } > "$folder/facts"
   LC_ALL=C awk 'NR == FNR { now[$0]; next } !($0 in now)' "$folder/facts" "$1"`
 
+const LEFT_OUT = `
+  [ "$(GIT_CONFIG_PARAMETERS= git config --bool core.sparseCheckout)" = true ] || exit 0
+  { echo; cut -d ' ' -f 3- "$1"; } > "$folder/names"
+  shift
+  printf '%s\\n' "$@" | LC_ALL=C awk 'NR == FNR { there[$0]; next } !($0 in there)' "$folder/names" -`
+
 /** `list` is a full path outside the repository, with forward slashes. The turn's start is by the disk's clock. */
 export async function noteTrackedFiles(target: GitTarget, list: string, startedAt: number): Promise<TrackedFiles> {
   const output = await runGitScript(target, NOTE, [list, String(startedAt / 1000)], { timeoutMs: TIMEOUT_MS })
@@ -58,4 +64,11 @@ export async function readChangedFacts(target: GitTarget, { list }: TrackedFiles
   return new Map(
     lines.map(([, mode = '', size, path = '']) => [path, { mode: parseInt(mode, 16), size: Number(size) }]),
   )
+}
+
+/** Of these tracked files, those that were not on disk, as a sparse checkout has it. */
+export async function listLeftOut(target: GitTarget, { list }: TrackedFiles, paths: string[]): Promise<string[]> {
+  const named = paths.filter((path) => !path.includes('\n'))
+  const answers = await Promise.all(batchPaths(named).map((some) => runGitScript(target, LEFT_OUT, [list, ...some])))
+  return answers.flatMap((text) => text.split('\n').filter(Boolean))
 }

@@ -325,6 +325,8 @@ async function restoreIndex(
   await setCopiesAside(target, disk, '', staged, (from, some) => setAside('staged', from, some))
   for (const some of batchPaths(toReset.map(({ path }) => path)))
     await target.textOrThrow(['reset', '-q', stagedTree, '--', ...some], { timeoutMs: GIT_ROLLBACK_TIMEOUT_MS })
+  // Otherwise they pass for deleted, and go with the user's next commit.
+  for (const some of batchPaths(end.leftOut ?? [])) await target.run(['update-index', '--skip-worktree', '--', ...some])
   const intents = [...(await disk.look(gitStart.intents)).keys()]
   for (const some of batchPaths(intents)) await target.run(['add', '--intent-to-add', '--force', '--', ...some])
   return new Set(entries.map(({ path }) => path)).difference(new Set(toReset.map(({ path }) => path)))

@@ -433,6 +433,12 @@ const cases: Record<string, Case> = {
     turn: [{ write: 'a.txt' }, 'echo x >> b.txt'],
     leftAlone: ['b.txt'],
   },
+  'files are written that a sparse checkout has left out': {
+    setUp: "git sparse-checkout set --no-cone '/*' '!/app/' '!/b.txt'",
+    // One byte longer, as if it had had other line ends.
+    turn: ['mkdir -p app; echo app/main.js. > app/main.js', { write: 'b.txt' }, 'git add -A --sparse'],
+    setAside: ['app/main.js'],
+  },
   'a submodule changes': {
     setUp: `git init -q ../lib; (cd ../lib; echo 1 > f; git add f; git commit -qm lib)
       git -c protocol.file.allow=always submodule add -q ../lib sub; git commit -qm sub`,
@@ -489,7 +495,7 @@ describe.each(repositories)('nothing is lost in %s', (place) => {
     const lookAtGit = () =>
       runScript(
         root,
-        '[ -e .git ] || exit 0; git ls-files -s; git symbolic-ref HEAD; git branch -v --list main feature; ls .git/MERGE_HEAD || true',
+        '[ -e .git ] || exit 0; git ls-files -s; git ls-files -d; git symbolic-ref HEAD; git branch -v --list main feature; ls .git/MERGE_HEAD || true',
       )
     const [before, gitBefore] = [look(), lookAtGit()]
 
