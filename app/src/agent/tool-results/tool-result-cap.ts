@@ -1,7 +1,7 @@
 // Bounds what a tool hands back to the model. Nothing is dropped without a word: a long text keeps its beginning, a large
 // record the beginning and the end of its JSON. Files, the bulk of all results, stay readable.
 import { inspect } from 'node:util'
-import { isRecord, textOf } from '../../foundation/base/unknown-value.ts'
+import { isRecord } from '../../foundation/base/unknown-value.ts'
 import type { ToolResultInput } from '../../foundation/core-client/core-protocol.ts'
 import { AGENT_LIMITS_DEFAULTS } from '../../foundation/settings/agent-limits-schema.ts'
 
@@ -85,14 +85,6 @@ function rowsThatFit(rows: unknown[], room: number): unknown[] {
   return [...rows.slice(0, head), ...(missing ? [gap] : []), ...rows.slice(rows.length - tail)]
 }
 
-/** The link with an article's name stands right before its button. */
-function withoutToldTwice(row: Record<string, unknown>, before?: Record<string, unknown>) {
-  const { near, ...rest } = row
-  const [place, name] = [textOf(near), textOf(before?.name)]
-  const isTold = !before?.near && name.length > 2 && (place.startsWith(name) || name.startsWith(place))
-  return isTold ? rest : row
-}
-
 /** A control that the model doesn't see can't be clicked, so everything else about the page is left out first. */
 function shortenPageSnapshot(value: object, max: number): object | null {
   const { elements, renderHealth: _, target: __, coverage: ___, ...facts } = value as Record<string, unknown>
@@ -106,7 +98,7 @@ function shortenPageSnapshot(value: object, max: number): object | null {
   const shown = isWhole
     ? rows
     : rowsThatFit(
-        rows.map(({ href: _, ...row }, index) => withoutToldTwice(row, rows[index - 1])),
+        rows.map(({ href: _, ...row }) => row),
         room,
       )
   return { ...facts, elements: shown, ...(!isWhole && { hrefs: '链接地址已省略，需要时用 browser_evaluate 读取' }) }

@@ -88,10 +88,4 @@ test('of a long page the model sees as many controls as there is room for, and w
   expect(capped.elements).toHaveLength(120 - missing + 1)
   expect(missing).toBeLessThan(80)
   expect(capToolResultValue(page, 5000)).toHaveProperty('previewTail')
-
-  // What stands right before a row is not said twice where there is no room.
-  const places = [undefined, 'Buy 0 for 9 €', 'Buy 0 for 9 €']
-  const shop = elements.map((row, i) => ({ ...row, near: places[i] }))
-  const shown = Object(capToolResultValue({ ...page, elements: shop }, 9000)).elements
-  expect(shown.slice(0, 3).map(({ near }: { near?: string }) => near)).toEqual([undefined, undefined, places[2]])
 })

@@ -137,80 +137,13 @@ describe('in a page', () => {
     expect((await snapshot()).elements.map(({ name }) => name)).toEqual(['bill', 'arrival', 'size'])
   })
 
-  test('a list of choices and a long text say that they go on', async () => {
-    await open(`<select>${'<option>9:00'.repeat(33)}</select><textarea>${'a'.repeat(99)}</textarea>`)
-    const long = { value: expect.stringMatching(/^a{80}….*99/) }
-    expect((await snapshot()).elements).toMatchObject([{ options: { length: 30 }, moreOptions: 3 }, long])
-  })
-
-  const each = <Item>(items: Item[], draw: (item: Item) => string) => items.map(draw).join('')
-  const free = '<td><button>free</button>'
-  const twice = (html: string) => html + html
-  test.each([
-    [
-      'the row, also where others lack the control',
-      `<table><tr><th>Name<th>Do</tr>${each(['Ann', 'Bob', 'Eve'], (name) => `<tr><td>${name}<td>${name === 'Bob' ? 'away' : '<button>Call</button>'}</tr>`)}</table>`,
-      ['Ann Call', 'Eve Call'],
-    ],
-    [
-      'the nearest text of a list in which others lack it',
-      `<dl>${each(['Name', 'Born', 'Mail', 'Phone'], (name) => `<dt>${name}<dd>of Ann ${/a/.test(name) ? '' : '<a href="#">Change</a>'}`)}</dl>`,
-      ['Born of Ann Change', 'Phone of Ann Change'],
-    ],
-    [
-      'the card, whatever else in it is named or ticked',
-      each(
-        [1, 2],
-        (id) =>
-          `<p><a href="#${id}">Chair ${id}</a><input value="${id}"><b title="Star ${id}" role="button">☆</b><i>7<sup>90</sup></i><button>Buy</button></p>`,
-      ),
-      [1, 2].flatMap((id) => Array<string>(4).fill(`Chair ${id} ☆ 7⁹⁰ Buy`)),
-    ],
-    [
-      'the text before it, and the headings above',
-      `<h2>Monday</h2><h3>Hall 1</h3>${twice('<button>9:00</button>')}<h3>Hall 2</h3><button>9:30</button><h2>Tuesday</h2><h3>Hall 1</h3><button>8:00</button>`,
-      ['Monday Hall 1 9:00', 'Monday Hall 1 9:00', 'Monday Hall 2 9:30', 'Tuesday Hall 1 8:00'],
-    ],
-    [
-      'the group, where each has several',
-      `<h1>Flights</h1><ul>${each(['LH 1', 'LH 2'], (name) => `<li><!-- card --><b>${name}</b><div>${each(['Light', 'Flex'], (fare) => `<p>${fare} <button>Select</button></p>`)}</div>`)}</ul>`,
-      ['LH 1 Light Select', 'LH 1 Flex Select', 'LH 2 Light Select', 'LH 2 Flex Select'],
-    ],
-    [
-      'no more than its own of a comment that answers another',
-      `<div><b>Ann</b><button>Reply</button><div><b>Bob</b><button>Reply</button></div></div>`,
-      ['Ann Reply', 'Bob Reply'],
-    ],
-    [
-      'the label of a field, before it or behind',
-      `<fieldset><legend>Cover</legend>${each(['Full', 'None'], (name) => `<input type="radio" id="${name}"><label for="${name}">${name}</label>`)}</fieldset>
-        <fieldset><legend>Fuel</legend><input type="radio"> Later <input type="radio"> Now</fieldset>
-        <p>Early <input type="radio"> Late <input type="radio"></p>
-        From <select><option>A</select> To <select><option>A</select>`,
-      ['Cover Full', undefined, 'Cover None', undefined, 'Fuel Later', 'Fuel Now', 'Early', 'Late', 'From', 'To'],
-    ],
-    [
-      'the hour and the court',
-      `<table><thead><tr><th rowspan="2">Day<th rowspan="2">Time<th colspan="2">Indoors</tr><tr><th>Court 1<th>Court 2</tr></thead>
-        <tr><td rowspan="2">Monday<td>8:00${twice(free)}</tr><tr><td>9:00<td>taken${free}</tr></table>`,
-      ['Monday 8:00 Indoors Court 1: free', 'Monday 8:00 Indoors Court 2: free', 'Monday 9:00 Indoors Court 2: free'],
-    ],
-    [
-      'the same in a table without heads, and in boxes',
-      `<table><tr><td><td>Read<td>Write</tr><tr><td>Ann${twice('<td><input type="checkbox">')}</tr></table>
-        <div style="display: grid; grid-template-columns: repeat(3, 1fr)">${each(['', 'Court 1', 'Court 2', '8:00'], (text) => `<div>${text}</div>`)}
-        ${twice('<div><button>free</button></div>')}</div>`,
-      ['Ann Read:', 'Ann Write:', '8:00 Court 1: free', '8:00 Court 2: free'],
-    ],
-    [
-      'what a web component draws',
-      `<chair-card>Oslo</chair-card><chair-card>Turku</chair-card><script>for (const card of document.querySelectorAll('chair-card'))
-        card.attachShadow({ mode: 'open' }).innerHTML = '<slot></slot> <b>89 €</b><button>Add</button>'</script>`,
-      ['Oslo 89 € Add', 'Turku 89 € Add'],
-    ],
-  ])('of several that read alike each tells %s', async (_, html, places) => {
-    await open(html)
-    expect((await snapshot()).elements.map(({ near }) => near)).toEqual(places)
+  test('of several that read alike each tells its item', async () => {
+    const row = (name: string, control = '<button>Call</button>') => `<tr><td>${name}<td>${control}</tr>`
+    await open(`<table><tr><th>Name<th>Do</tr>${row('Ann')}${row('Bob', 'away')}${row('Eve')}</table>
+      ${[1, 2].map((id) => `<p><a href="#${id}">Chair ${id}</a> <i>7<sup>90</sup></i> <button>Buy</button></p>`).join('')}
+      <div><b>Ann</b> <button>Reply</button><div><b>Bob</b> <button>Reply</button></div></div>`)
+    const items = (await snapshot()).elements.flatMap(({ near }) => near ?? [])
+    expect(items).toEqual(['Ann Call', 'Eve Call', 'Chair 1 7⁹⁰ Buy', 'Chair 2 7⁹⁰ Buy', 'Bob Reply'])
   })
 
   test('what is sold out or taken can be told from what is to be had', async () => {
@@ -228,66 +161,11 @@ describe('in a page', () => {
     expect(names).toEqual(['Basic', 'Pro', 'Print', 'Text messages'])
   })
 
-  test('ticks and crosses that are only drawn are no text, and are said to be there', async () => {
-    const [tick, cross, home] = ['M5 13l4 4', 'M6 18L18 6', 'M1 1'].map((d) => `<svg><path d="${d}"/></svg>`)
-    const list = (...icons: unknown[]) => `<ul>${icons.map((icon, at) => `<li>${icon} Point ${at}`).join('')}</ul>`
-    for (const [html, isTold] of [
-      [list(tick, cross, tick), true],
-      [`<table><tr><td>Login<td>${tick}</table>`, true],
-      [list(tick, cross, home), false],
-      [list(tick, tick) + `<table><tr><td>Ann<td><button>${cross}</button></table>`, false],
-    ] as const) {
-      await open(html)
-      expect((await snapshot()).textRest?.includes('outerHTML') ?? false, html).toBe(isTold)
-    }
-  })
-
-  test('what is crossed out is said to be', async () => {
-    const train =
-      '<p style="text-decoration: line-through">15:05 ICE 703 from 29 €</p><p>16:05 ICE 705 <s>49 €</s> <s>39,90</s> 29 €'
-    await open(train)
-    expect((await snapshot()).textRest).toMatch(/：「15:05 ICE 703 from 29 €」$/)
-  })
-
-  test('a list that draws only what is in view says that it goes on', async () => {
-    const list = (rows: string, inner = '') =>
-      `<div id="list" style="height: 200px; overflow: auto"><div style="${inner}">${rows}</div></div><p>End</p>`
-    const rows = (count: number) => '<p>Invoice<br>9 €</p>'.repeat(count)
-    for (const [html, rest] of [
-      [list(rows(9), 'height: 9000px'), /selector=#list，amount=200/],
-      [`<h1>Offers</h1><div style="padding-bottom: 9000px">${rows(9)}</div>`, /（amount=/],
-      [list(rows(90)) + `<div style="display: flex"><main>${rows(90)}</main><aside>News</aside></div>`, /^$/],
-      [list(rows(90)).replace('auto', 'auto; display: flex; flex-direction: column-reverse'), /^$/],
-      [`<textarea style="height: 20px">${'\n'.repeat(99)}</textarea>`, /^$/],
-    ] as const) {
-      await open(html)
-      expect((await snapshot()).textRest ?? '', html.slice(0, 99)).toMatch(rest)
-    }
-  })
-
   test('a full inbox leaves room for the opened mail', async () => {
     await open(`${'Subject '.repeat(1000)}<iframe srcdoc="The contract is K-7781"></iframe>`)
     const { textPreview, textRest } = await snapshot()
     expect(textPreview).toMatch(/\[frame 0\]\nThe contract is K-7781$/)
     expect(textRest).toMatch(/slice\(6000, \d+\)$/)
-  })
-
-  test('a long page tells first what its user reads first', async () => {
-    const offers = '<p>Blue bicycle helmet'.repeat(500)
-    const alert = '<p role="alert">Choose a size</p>'
-    const toast = '<div role="alert"><p style="position: fixed; top: 0">Choose a size</p></div>'
-    const dialog = '<div style="position: fixed; inset: 0"><p>Your card was declined</p><button>OK</button></div>'
-    const wholePage = (html: string) => `<div style="position: fixed; inset: 0; overflow: auto">${html}</div>`
-    for (const [html, rest] of [
-      [offers + toast + dialog, /^[^；]*「Your card was declined OK \/ Choose a size」；/],
-      [alert + offers, /^页面文本/],
-      [offers + alert, /^页面文本/], // of an offer down there
-      [wholePage(offers), /^页面文本/],
-      [wholePage(offers + toast), /^[^；]*「Choose a size」；/],
-    ] as const) {
-      await open(html)
-      expect((await snapshot()).textRest, html.slice(0, 99)).toMatch(rest)
-    }
   })
 
   test('neither a field called "children", a frame called "body" nor an old library hides the page', async () => {

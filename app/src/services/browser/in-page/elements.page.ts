@@ -127,13 +127,6 @@ export const isEmptyBox = ({ width, height }: Box) => width < 1 && height < 1
 export const isFlatBox = ({ width, height }: Box) => width < 1 || height < 1
 export const centreOf = ({ x, y, width, height }: Box): Point => ({ x: x + width / 2, y: y + height / 2 })
 
-/** Of its window, whatever may lie over it. */
-export function isInView(element: Element): boolean {
-  const box = element.getBoundingClientRect()
-  const { innerWidth, innerHeight } = element.ownerDocument.defaultView ?? window
-  return !isEmptyBox(box) && box.right > 0 && box.bottom > 0 && box.left < innerWidth && box.top < innerHeight
-}
-
 export const roundBox = ({ x, y, width, height }: Box): Box => ({
   x: Math.round(x),
   y: Math.round(y),

@@ -1,11 +1,11 @@
 // Reads and writes form fields from inside the page, with the events that a user's action would send.
 import { matches, ofDocument } from './dom.page.ts'
-import { contains, isInView, isLaidOut, optionLabelOf, propertyOf, roundBox, selectorHint } from './elements.page.ts'
+import { contains, isLaidOut, optionLabelOf, propertyOf, roundBox } from './elements.page.ts'
 import { hasTag } from './frames.page.ts'
 import { scrollToCentre } from './pointer.page.ts'
 import type { Attempt, Field } from './reports.ts'
 import type { PageScripts } from './scripts.ts'
-import { queryAll, withTarget } from './targets.page.ts'
+import { withTarget } from './targets.page.ts'
 
 type TextField = HTMLInputElement | HTMLTextAreaElement
 /** Text would only change what they send, and look like a success. */
@@ -21,8 +21,6 @@ const TOOLS_OF_INPUTS = new Map([
 const NOT_A_FIELD = '目标不可输入文本，请改用其中的 input、textarea 或可编辑区域'
 const NOT_SHOWN =
   '目标没有显示在页面上（页面常为手机另备一份同名表单，或它在未打开的对话框、折叠区里），写进去不会生效：用 browser_snapshot 找到显示出来的那个'
-const TRAP =
-  '用户现在看不到这个输入框。如果它在点开才出现的面板里（登录、搜索、筛选），或页面用一排方格代替它（验证码），先用 browser_click 点开面板或点方格，再输入；否则它是识别机器人的陷阱，填了它，整份表单会被当作垃圾信息丢弃，页面却照样显示已收到：留空，同名的输入框若显示在页面上，填那一个'
 const NOT_TAKEN = '控件不接受这个值：数字不带分隔符，日期用 YYYY-MM-DD，时间用 HH:MM，颜色用 #RRGGBB'
 const NO_DROP_ZONE =
   '目标没有接受文件：它既不是文件控件，也不是拖放区；会弹出文件选择框的按钮，请改用页面里的 input[type=file]（可能是隐藏的）'
@@ -57,16 +55,6 @@ function setNativeValue(field: TextField & { _valueTracker?: { setValue?(value: 
 }
 
 /**
- * That its form sends, though it has no size or lies where no scrolling leads. An editor's own has no name, and one that
- * a page draws as boxes, as for a code, gets the focus from them.
- */
-function isTrap(field: TextField): boolean {
-  if (!field.name || !field.form || focusedIn(field.ownerDocument) === field || isInView(field)) return false
-  scrollToCentre(field)
-  return !isInView(field)
-}
-
-/**
  * Why it takes no text from a user. A script could write all the same, and the page would send what nobody can have
  * entered, or nothing; and to click there first might press a button.
  */
@@ -79,7 +67,6 @@ function refusalToText(element: Element): string | undefined {
   if (!isTextField(element)) return undefined
   if (isDisabled(element)) return '目标已禁用，现在不能输入'
   if (!isLaidOut(element)) return NOT_SHOWN
-  if (isTrap(element)) return TRAP
   return element.readOnly ? '目标是只读控件，不能直接输入；若点击它会打开选择器，请用 browser_click 选择' : undefined
 }
 
@@ -128,33 +115,6 @@ function focusedIn({ activeElement }: DocumentOrShadowRoot): Element | null {
   return activeElement?.shadowRoot ? (focusedIn(activeElement.shadowRoot) ?? activeElement) : activeElement
 }
 
-/** Remembers the first text below what was typed. */
-type Editor = Element & { __zolvarBelow?: Node | null }
-
-/** Behind what is there. But where it begins with an empty line, as a reply above the quoted mail, the text belongs there. */
-function placeCaret(editor: Editor, selection: Selection) {
-  if (editor.__zolvarBelow && editor.contains(editor.__zolvarBelow)) {
-    selection.collapse(editor.__zolvarBelow, 0)
-    return selection.modify('move', 'backward', 'character')
-  }
-  const below = /^\s*\n\s*\S/.test(propertyOf(editor, 'innerText')) ? firstTextIn(editor) : null
-  selection.selectAllChildren(editor)
-  if (below) selection.collapseToStart()
-  else selection.collapseToEnd()
-  editor.__zolvarBelow = below
-}
-
-/** Null if a picture or the like comes before it. */
-function firstTextIn(editor: Element): Node | null {
-  const nodes = editor.ownerDocument.createTreeWalker(editor, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT)
-  for (let node = nodes.nextNode(); node; node = nodes.nextNode()) {
-    if (node.nodeType === Node.TEXT_NODE && node.textContent?.trim()) return node
-    if (node.nodeType === Node.ELEMENT_NODE && matches(node as Element, 'img, svg, video, canvas, table, hr'))
-      return null
-  }
-  return null
-}
-
 export const selectField: PageScripts['selectField'] = (target, clear) =>
   withTarget(target, (element) => {
     takeFocus(element)
@@ -167,8 +127,8 @@ export const selectField: PageScripts['selectField'] = (target, clear) =>
     }
     const selection = element.ownerDocument.getSelection()
     if (isTextField(element)) element.select()
-    else if (clear) selection?.selectAllChildren(element)
-    else if (selection) placeCaret(element, selection)
+    else selection?.selectAllChildren(element)
+    if (!isTextField(element) && !clear) selection?.collapseToEnd()
     const hasFocus = focused === element || (isEditable(focused) && focused.contains(element))
     return { ok: true, focus: hasFocus ? 'field' : 'none' }
   })
@@ -213,14 +173,6 @@ function fileInputOf(element: Element): HTMLInputElement | null {
   return isInput ? named : element.querySelector<HTMLInputElement>('input[type=file]')
 }
 
-/** What the button beside it opens: of several, each for its own document, the model would take the first. */
-function selectorOfFileInputBeside(button: Element): string | undefined {
-  const around = button.parentElement?.closest(':has(input[type=file])')
-  const [input, ...others] = around?.querySelectorAll('input[type=file]') ?? []
-  const selector = input && !others.length && selectorHint(input)
-  return selector && queryAll(button.ownerDocument, selector)[0] === input ? selector : undefined
-}
-
 export const uploadFile: PageScripts['uploadFile'] = (target, { fileName, mime, base64 }) =>
   withTarget(target, (element) => {
     const dataTransfer = new DataTransfer()
@@ -239,11 +191,7 @@ export const uploadFile: PageScripts['uploadFile'] = (target, { fileName, mime, 
     const isTaken = ['dragenter', 'dragover', 'drop'].map(
       (type) => !element.dispatchEvent(new DragEvent(type, { ...BUBBLING, cancelable: true, dataTransfer })),
     )
-    if (!isTaken.includes(true)) {
-      const beside = selectorOfFileInputBeside(element)
-      const error = beside ? `${NO_DROP_ZONE}；离它最近的是 ${beside}` : NO_DROP_ZONE
-      return { ok: false, error, errorCode: 'NOT_EDITABLE' }
-    }
+    if (!isTaken.includes(true)) return { ok: false, error: NO_DROP_ZONE, errorCode: 'NOT_EDITABLE' }
     const { width, height } = roundBox(element.getBoundingClientRect())
     return { ok: true, mode: 'dropzone', fileName, width, height }
   })

@@ -2,7 +2,6 @@
 
 import { formatRef, REF_ATTRIBUTE, refLifecycleNote } from '../element-refs.ts'
 import { matches, ofDocument } from './dom.page.ts'
-import { crossedOutNote, drawnSignsNote } from './drawn-signs.page.ts'
 import {
   attributeOf,
   bodyText,
@@ -14,7 +13,6 @@ import {
   labelOf,
   occlusionOf,
   optionLabelOf,
-  ownLabelOf,
   pageText,
   propertyOf,
   selectorHint,
@@ -22,7 +20,6 @@ import {
   shownValueOf,
   tickOf,
 } from './elements.page.ts'
-import { foregroundNote } from './foreground.page.ts'
 import { joinFramePaths } from './frame-spec.ts'
 import { frameElementsIn, hasTag, readableFrames } from './frames.page.ts'
 import { PDF_TYPE } from './pdf-file.page.ts'
@@ -36,16 +33,13 @@ import type {
   SnapshotPlan,
   SnapshotSample,
 } from './snapshot.ts'
-import { type AlikeControls, tellApart } from './surroundings.page.ts'
+import { type AlikeControls, itemsOf } from './surroundings.page.ts'
 import { previewOf, TEXT_PREVIEW_LENGTH } from './text-preview.ts'
-import { undrawnRowsNote } from './undrawn-rows.page.ts'
 
 const SNAPSHOT_SCAN_LIMIT = 20_000
 const SNAPSHOT_SAMPLE_LIMIT = 5
 const FILTERED_SAMPLE_LIMIT = 3
 const FRAME_DEPTH_LIMIT = 10
-/** "Light 149,90 €", "Tue 10:30 am" */
-const HOUR_LENGTH = 16
 /** A larger answer would be cut again on its way to the model. */
 const READ_ON_LENGTH = 10_000
 
@@ -78,19 +72,14 @@ function matchesMode(element: Element, mode: SnapshotMode): boolean {
 const MAX_OPTIONS = 30
 const VALUE_LENGTH = 80
 
-/** What is cut says so: the last time that is listed would pass for the last one that can be had. */
-const optionsOf = (select: HTMLSelectElement) => ({
-  options: [...select.options].slice(0, MAX_OPTIONS).map((option) => ({
+const optionsOf = (select: HTMLSelectElement) =>
+  [...select.options].slice(0, MAX_OPTIONS).map((option) => ({
     value: option.value,
     label: optionLabelOf(option).slice(0, 80),
     group: option.closest('optgroup')?.label || undefined,
     selected: option.selected,
     disabled: isGreyed(option) || undefined,
-  })),
-  moreOptions: Math.max(0, select.options.length - MAX_OPTIONS) || undefined,
-})
-const shortened = (value: string) =>
-  value.length > VALUE_LENGTH ? `${value.slice(0, VALUE_LENGTH)}…（共 ${value.length} 字）` : value
+  }))
 
 function rowOf(element: Element, ref: string, framePath: string, mode: SnapshotMode): SnapshotElement {
   const { coveredBy } = occlusionOf(element)
@@ -101,11 +90,11 @@ function rowOf(element: Element, ref: string, framePath: string, mode: SnapshotM
     type: propertyOf(element, 'type'),
     name: labelOf(element),
     href: propertyOf(element, 'href'),
-    value: shortened(shownValueOf(element)),
+    value: shownValueOf(element).slice(0, VALUE_LENGTH),
     checked: tickOf(element),
     disabled: isGreyed(element) || undefined,
     frame: framePath === 'main' ? 'main' : 'iframe',
-    ...(hasTag(element, 'select') && optionsOf(element)),
+    ...(hasTag(element, 'select') && { options: optionsOf(element) }),
     framePath,
     ...(mode !== 'interactive' && {
       selector: selectorHint(element),
@@ -207,30 +196,18 @@ function collect({ mode, maxElements, snapshotId, refOffset, ownDocumentOnly }: 
   return { refs, alike, elements, frames, blockedIframes, coverage }
 }
 
-/** The hours of one day are like those of another, though each may be free on one of them only. A long name tells itself. */
-const shapeOf = (name: string) =>
-  /\d/.test(name) && name.length <= HOUR_LENGTH
-    ? name.replace(/\d+|\p{L}+/gu, (part) => (/\d/.test(part) ? '0' : 'a'))
-    : name
-
-/** Of those that read alike each tells where it stands. */
+/** Of those that read alike each tells its item. */
 function tellAlikeApart(elements: SnapshotElement[], refs: Record<string, Element>): AlikeControls[] {
-  /** Where a link leads is seldom readable, and left out of a long list. */
-  function keyOf({ ref, tag, type, name, framePath }: SnapshotElement) {
-    const element = refs[ref]!
-    // Else a field is called by what it sends: "qty[17]" tells no article.
-    const isUnnamed = hasTag(element, 'input', 'select', 'textarea') && !ownLabelOf(element)
-    return JSON.stringify([framePath, tag, isUnnamed ? type : shapeOf(name)])
-  }
-  const groups = [...Map.groupBy(elements, keyOf).values()].filter((rows) => rows.length > 1)
-  return groups.map((rows) => {
+  const groups = Map.groupBy(elements, ({ framePath, tag, name }) => JSON.stringify([framePath, tag, name]))
+  return [...groups.values()].flatMap((rows) => {
+    if (rows.length < 2) return []
     const controls = rows.map(({ ref }) => refs[ref]!)
-    const places = tellApart(controls)
+    const items = itemsOf(controls)
     rows.forEach((row, index) => {
-      const near = places[index]
-      if (near && near !== row.name) row.near = near
+      const item = items[index]
+      if (item && item !== row.name) row.near = item
     })
-    return { controls, places }
+    return { controls, items }
   })
 }
 
@@ -285,11 +262,7 @@ const textsOfFrames = () =>
 export function snapshot(plan: SnapshotPlan): BrowserSnapshot {
   const { refs, alike, ...found } = collect(plan)
   const text = window === top || isShown(window) ? pageText() : ''
-  const textRest =
-    [foregroundNote(text), restOfText(text), drawnSignsNote(), crossedOutNote(), undrawnRowsNote()]
-      .filter(Boolean)
-      .join('；') || undefined
-  const preview = previewOf(text, textRest, plan.ownDocumentOnly ? [] : textsOfFrames())
+  const preview = previewOf(text, restOfText(text), plan.ownDocumentOnly ? [] : textsOfFrames())
   restamp(refs, plan.snapshotId)
   window.__zolvarAlike = alike
   window.__zolvarSeen?.()

@@ -28,11 +28,10 @@ export interface SnapshotElement {
   value: string
   checked?: boolean
   disabled?: true
-  /** The text around one of several that read alike. */
+  /** The item of one of several that read alike. */
   near?: string
   frame: 'main' | 'iframe'
   options?: { value: string; label: string; group?: string; selected: boolean; disabled?: true }[]
-  moreOptions?: number
   framePath: string
   selector?: string
   clickable?: true

@@ -108,11 +108,9 @@ function recordAlteredFields() {
     watched.add(target)
     setTimeout(() => {
       watched.delete(target)
-      if (target.value === before) return
-      const value = `${nameOf(target)}: ${before.slice(0, TEXT_LENGTH)}`
-      const now = target.value.slice(0, TEXT_LENGTH)
-      if (now) send('altered', { target: describe(target), value: `${value} → ${now}` })
-      else send('emptied', { target: describe(target), value }) // as a chat does with what it has sent
+      if (!target.value || target.value === before) return // a chat empties what it has sent
+      const [old, now] = [before, target.value].map((text) => text.slice(0, TEXT_LENGTH))
+      send('altered', { target: describe(target), value: `${nameOf(target)}: ${old} → ${now}` })
     }, ALTERING_MS)
   }
   for (const type of ['change', 'blur']) listen(document, type, begin)
@@ -145,7 +143,7 @@ function messageIn(region: Element): string {
 }
 
 /** By what they stand in: of those in each other the outermost, which has all parts of the message. */
-export function messagesShown(): Map<Element, string> {
+function messagesShown(): Map<Element, string> {
   const messages = new Map<Element, string>()
   for (const region of document.querySelectorAll(MESSAGE_SEL)) {
     let around = region.parentElement?.closest(MESSAGE_SEL)

@@ -40,10 +40,6 @@ export function createPageNews() {
         add(`浏览器的表单校验没有通过，表单很可能没有提交：「${textOf(value).slice(0, FIELD_CHARS)}」`)
       if (channel === TIMELINE_CHANNEL && type === 'altered')
         add(`离开输入框之后，页面自己改了它的内容，请核对是不是你要的：「${textOf(value).slice(0, FIELD_CHARS)}」`)
-      if (channel === TIMELINE_CHANNEL && type === 'emptied')
-        add(
-          `页面清空了输入框「${textOf(value).slice(0, FIELD_CHARS)}」：可能已经提交出去，也可能是页面不接受它；先看页面上的结果，不要直接重填重发`,
-        )
       if (channel === TIMELINE_CHANNEL && type === 'passed')
         add(`此前的一步之后，页面短暂显示过一条提示，现在已经消失：「${textOf(value).slice(0, FIELD_CHARS)}」`)
     },

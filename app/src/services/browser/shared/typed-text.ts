@@ -16,12 +16,6 @@ const withoutBlanks = (text: string) => text.replace(/\s/g, '')
 const isSame = (field: Field, expected: string) =>
   isTextField(field) ? field.value === expected : withoutBlanks(field.value) === withoutBlanks(expected)
 
-/** As a reply above the quoted mail. */
-function standsAbove(field: Field, expected: string, start: string): boolean {
-  const [value, text] = [withoutBlanks(field.value), withoutBlanks(expected.slice(start.length))]
-  return !isTextField(field) && value.length === withoutBlanks(expected).length && value.includes(text)
-}
-
 /** One that empties itself, as a field for tags does, has taken the text too, if it could: below a dialog none can. */
 export function hasTaken(before: Field, after: Field, expected: string): boolean {
   const emptiesItself = after.value === '' && after.hasFocus && after.type !== 'number' && takesTypedText(after)
@@ -29,15 +23,12 @@ export function hasTaken(before: Field, after: Field, expected: string): boolean
 }
 
 const APPENDED = '文本接在控件原有的内容后面；如果本来要替换，用 clear=true 重新输入'
-const ABOVE = '文本写在开头的空行里，原有的内容（引用的邮件、签名等）在它下面'
 
 /** For the answer: a password is nobody's to see. `start` is what the field held and was to keep. */
 export function takenAs(after: Field | null, expected: string, start = '') {
   if (!after) return { matched: undefined }
   const value = after.type === 'password' ? undefined : after.value.slice(0, 300)
-  if (!isSame(after, expected)) {
-    if (start && standsAbove(after, expected, start)) return { matched: true, note: ABOVE }
+  if (!isSame(after, expected))
     return { matched: false, value, note: '页面没有照原样保留输入：控件现在的内容见 value，请核对' }
-  }
   return start && isTextField(after) ? { matched: true, value, note: APPENDED } : { matched: true }
 }
