@@ -23,8 +23,6 @@ interface SessionRecord {
   work?: 'done' | 'lost'
   /** Then the view began to show the page on which the automation engine works, for the user to see. */
   copyShownAt?: number
-  /** Up to then the agent knows that the user has clicked in that copy. */
-  clicksToldAt?: number
   /** Orders snapshots and navigations, which may fall in the same millisecond. */
   seq: number
 }
@@ -81,7 +79,7 @@ export function createBrowserSessionScope() {
       const record = records.get(key)
       if (record?.work) record.work = 'lost'
     },
-    updateMeta(key: string, patch: Omit<SessionRecord, 'snapshot' | 'navigation' | 'seq'>) {
+    updateMeta(key: string, patch: Pick<SessionRecord, 'url' | 'title' | 'engine' | 'work' | 'copyShownAt'>) {
       Object.assign(recordOf(key), patch)
     },
     getMeta: (key: string): Readonly<SessionRecord> | undefined => records.get(key),

@@ -20,7 +20,6 @@ export async function startBesideBrokenView(operations: Partial<ViewEngine> = {}
     activateSession: () => ({ ok: true, swapped: false, partition: '' }),
     cookieStore: () => cookies,
     isTypedSince: () => false,
-    isTouchedSince: () => false,
     isUsedSince: () => false,
     navigate: () => Promise.reject(new Error('the view is broken')),
     close: async () => ({ ok: true }),

@@ -121,11 +121,9 @@ test('a login made off screen stays when the user turns to its session, until he
 
 test('where the user has typed into the copy of a page, the agent goes on there, once it has looked', async () => {
   let isTyped = false
-  let clickedAt = 0
   const { browser, site } = await startBesideBrokenView({
     activateSession: () => ({ ok: true, swapped: true, partition: '' }),
     isTypedSince: () => isTyped,
-    isTouchedSince: (at) => clickedAt > at,
     navigate: async () => ({ ok: true }),
     snapshot: async () => ({ ok: true, textPreview: 'We accept 600' }),
     click: async () => ({ ok: true, name: 'Send 600' }),
@@ -134,9 +132,6 @@ test('where the user has typed into the copy of a page, the agent goes on there,
   await browser.navigate(site.origin, call)
   await browser.click(call)
   browser.setActiveViewSessionId('other')
-  expect(await browser.click(call)).toMatchObject({ ok: true, engine: 'playwright' })
-  clickedAt = performance.now() // he may have taken somebody off the list of recipients
-  expect(await browser.click(call)).toMatchObject({ ok: false, errorCode: 'USER_ACTED' })
   expect(await browser.click(call)).toMatchObject({ ok: true, engine: 'playwright' })
   isTyped = true
   expect(await browser.click(call)).toMatchObject({ ok: false, errorCode: 'PAGE_RELOADED' })

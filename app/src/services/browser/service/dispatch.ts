@@ -61,14 +61,6 @@ const LOOK_FIRST = {
   retryable: false,
   suggestedFix: '先 browser_snapshot 查看页面现状，补上缺失的内容再继续',
 }
-const CLICKED_IN_COPY = {
-  ok: false,
-  errorCode: 'USER_ACTED',
-  error:
-    '用户刚才在浏览器面板里点击过：那里是同一地址的另一份页面，他在那里选的、删的或提交的，你这个页面上没有。本次操作未执行',
-  retryable: false,
-  suggestedFix: '看不出他做了什么时先问他；与这一步无关（只是看看、滚动）就再执行一次',
-}
 
 export type BrowserResult = EngineResult & TargetFields
 
@@ -125,7 +117,6 @@ export function createDispatch({ view, automation, sessions, journals, log }: Di
     getStopOfCall()?.throwIfAborted() // it may have waited, for its turn or for a page
     const isLost = () => sessions.getMeta(key)?.work === 'lost'
     if (ACTS.has(name) && isLost()) return LOOK_FIRST
-    if (ACTS.has(name) && engine === ENGINE_PLAYWRIGHT && hasClickedInCopy(args.sessionId)) return CLICKED_IN_COPY
     const result = await operations[name](args).catch((error) => {
       // Nobody knows how far it came, and of a page that went away meanwhile nothing is left.
       if (!ACTS.has(name)) throw error
@@ -192,27 +183,12 @@ export function createDispatch({ view, automation, sessions, journals, log }: Di
     await loadOnAutomation(url, target, args).catch((error) => log(`browser hand-over: ${messageOf(error)}`))
   }
 
-  /** Since when the user sees a mere copy of the session's page. */
-  function copyShownSince(sessionId: string | null) {
-    const { engine, copyShownAt } = recordOf(sessionId) ?? {}
-    return engine === ENGINE_PLAYWRIGHT && !sessions.isBackgroundSession(sessionId) ? copyShownAt : undefined
-  }
-
-  /** True once for his last click: it may have been on 'Send', or may only have closed a banner. */
-  function hasClickedInCopy(requested: unknown): boolean {
-    const sessionId = sessions.resolveEffectiveSessionId(requested)
-    const shownAt = copyShownSince(sessionId)
-    const isNews =
-      shownAt !== undefined && view.isTouchedSince(Math.max(shownAt, recordOf(sessionId)?.clicksToldAt ?? 0))
-    if (isNews) sessions.updateMeta(journals.keyOf(sessionId), { clicksToldAt: performance.now() })
-    return isNews
-  }
-
   /** Where the user has typed into the copy that he sees, that is the page he means from now on. */
   function followUser(requested: unknown) {
     const sessionId = sessions.resolveEffectiveSessionId(requested)
-    const shownAt = copyShownSince(sessionId)
-    if (shownAt === undefined || !view.isTypedSince(shownAt)) return
+    const { engine, copyShownAt } = recordOf(sessionId) ?? {}
+    if (engine !== ENGINE_PLAYWRIGHT || copyShownAt === undefined || sessions.isBackgroundSession(sessionId)) return
+    if (!view.isTypedSince(copyShownAt)) return
     sessions.updateMeta(journals.keyOf(sessionId), { engine: ENGINE_BROWSERVIEW, copyShownAt: undefined })
     sessions.loseWork(journals.keyOf(sessionId))
   }

@@ -161,7 +161,6 @@ export function createBrowserViewController({
     setPanelState: panel.setPanelState,
     cookieStore: (sessionId: string | null): CookieStore => partitionOf(sessionId).cookies,
     isTypedSince,
-    isTouchedSince: (at: number) => (table.shownPage()?.view.display.lastInputAt() ?? 0) > at,
     /** Whether the user may have signed in on the page that was opened then: he has typed, or it has moved on since. */
     isUsedSince: (openedAt: number) =>
       isTypedSince(openedAt) || (table.shownPage()?.progress.documentAt ?? 0) > openedAt + OPENING_MS,
