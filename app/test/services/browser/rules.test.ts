@@ -97,6 +97,7 @@ test('a page chooses the name of its download, but neither the folder nor to rep
   const arrived = Promise.withResolvers<string>()
   const rows = ['..\\../.bashrc', 'a.csv', 'a.csv'].map((name, at) =>
     downloads.add(
+      'pw',
       '',
       name,
       arrived.promise.then((text) => {
@@ -120,7 +121,7 @@ test('a download that the agent knows does not pass for the one that it waits fo
   const downloads = createDownloadList()
   const arrives = (name: string) => {
     writeFileSync(join(home, name), name)
-    return downloads.add('', name, Promise.resolve(join(home, name)))
+    return downloads.add('bv', '', name, Promise.resolve(join(home, name)))
   }
   const waited = (timeoutMs?: number) => downloads.operate({ action: 'wait', timeoutMs })
   arrives('october.pdf')
@@ -183,14 +184,12 @@ test('a picture of the whole page is whole though another is taken meanwhile', a
   expect(await Promise.all(taken)).toEqual(['800', '3000', '800'])
 })
 
-test('neither a repeated message nor what counts the clicks hides what a page has to say', () => {
+test('a repeated message does not hide what a page has to say', () => {
   const news = createPageNews()
   news.add('Not saved')
   for (let at = 0; at < 9; at++) news.add(`${at % 2 ? 'Ann' : 'Bob'} just bought this`)
-  for (const url of ['/order', '/track']) news.sends(url, { type: 'fetch', method: 'POST', url: `${url}?a` })
-  expect(news.tell<{ note?: string }>({}).note).toMatch(/^Not saved；Ann.*；Bob.*；.*POST \/order、POST \/track，/)
-  news.isAnswered('/order')
-  expect(news.tell<{ note?: string }>({}).note).toMatch(/^\S* POST \/track，/)
+  expect(news.tell<{ note?: string }>({}).note).toMatch(/^Not saved；Ann.*；Bob.*$/)
+  expect(news.tell({})).toEqual({})
 })
 
 test('a baseline keeps its name, and a pixel changes beyond a tolerance', () => {

@@ -62,11 +62,10 @@ async function load(page: Page, url: string, args: LoadArgs, timeout: number): P
 }
 
 export async function navigate(call: PageCall, url: string, args: LoadArgs) {
-  const { session, page, timeout, record } = call
+  const { page, timeout, record } = call
   const move = moveWithinPage(page.url(), url)
   if (move === 'same place') return reload(call, args)
   const note = await load(page, url, args, timeout)
-  if (!move && !note) session.news.awaitsNothing() // what a page sends while it opens is no step of the agent's
   record('navigate', { reason: 'navigate' })
   return { ...(await placeOf(page)), note: move ? MOVED_NOTE : note }
 }

@@ -77,25 +77,6 @@ function watchForms({ context }: Session, guard: PageGuard) {
   })
 }
 
-function isForNewTab(request: Request): boolean {
-  if (!request.isNavigationRequest()) return false
-  try {
-    return !request.frame()
-  } catch {
-    return true
-  }
-}
-
-/** A form that is sent into a new tab leaves its page as it was too: there is no such tab before the server's answer. */
-function watchSending({ context, news }: Session) {
-  context.on('request', (request) => {
-    const type = isForNewTab(request) ? 'fetch' : request.resourceType()
-    news.sends(request, { type, method: request.method(), url: request.url() })
-  })
-  context.on('response', (response) => news.isAnswered(response.request()))
-  context.on('requestfailed', news.isAnswered)
-}
-
 function watchDialogs({ context, news, journalKey }: Session, { kitOf, guard }: PageEventDeps) {
   const { dialogs } = kitOf(journalKey)
   const open = new Map<Dialog, () => void>()
@@ -146,7 +127,7 @@ function watchPages(session: Session, { journals, kitOf, guard, applyViewportToP
     })
     page.on('crash', guard.suspect)
     page.on('download', (download) =>
-      kitOf(journalKey).downloads.add(download.url(), download.suggestedFilename(), download.path()),
+      kitOf(journalKey).downloads.add('pw', download.url(), download.suggestedFilename(), download.path()),
     )
   })
 }
@@ -157,7 +138,6 @@ export async function watchSession(session: Session, deps: PageEventDeps) {
   watchConsole(session, journals)
   watchNetwork(session, journals)
   watchForms(session, deps.guard)
-  watchSending(session)
   watchDialogs(session, deps)
   watchPages(session, deps)
   await Promise.all([

@@ -47,13 +47,13 @@ const LOOKS: ReadonlySet<PageOperation> = new Set([
   'evaluateScript',
 ])
 const WORK_LOST =
-  '页面已关闭或重新加载（标签被用户关闭、会话被切换，或换了引擎）：此前填写的内容和操作不在其中；已经提交的表单（如订单、付款）可能已经生效，重做之前先在网站上核实；页面上已有的内容若与你填写的不同，可能是用户亲自改的：先问他，不要改回去'
+  '页面已关闭或重新加载：此前填写的内容不在其中；已经提交的表单（如订单、付款）可能已经生效，重做之前先在网站上核实'
 /** A page may be busy with the very thing that a click has set off. */
 const OUTCOME_UNKNOWN =
   '页面在操作之后没有响应。操作可能已经执行（例如订单已经提交）：先核实结果，不要直接重做；页面可用 browser_navigate 重新打开'
 /** The pane shows the address only, loaded again with the cookies of its own. */
 const NOT_SHOWN =
-  '用户看不到这个页面：浏览器面板里是同一地址的另一份，没有你在这里的登录和填写。需要用户亲自登录、过验证码、核对或付款时，先用 browser_navigate（engine=browserview）在面板里打开（他正在看别的会话时，请他先回到本会话）；他在面板里登录之后，这里要 browser_reload 才生效'
+  '用户看不到这个页面：需要他亲自登录、核对或付款时，先用 browser_navigate（engine=browserview）在浏览器面板里打开'
 const LOOK_FIRST = {
   ok: false,
   errorCode: 'PAGE_RELOADED',

@@ -52,8 +52,8 @@ export function createDownloadList() {
   const told = new WeakSet<DownloadRow>()
 
   /** `finished` answers where the browser has put the file, or null when the download was broken off. */
-  function add(url: string, suggestedName: string, finished: Promise<string | null>): DownloadRow {
-    const id = `dl-${++count}`
+  function add(engine: 'pw' | 'bv', url: string, suggestedName: string, finished: Promise<string | null>): DownloadRow {
+    const id = `${engine}-dl-${++count}`
     const fileName = suggestedName || `download-${count}`
     const times = { startedAt: Date.now(), completedAt: null }
     const row: DownloadRow = { id, status: 'in_progress', url, fileName, path: '', ...times, error: null }

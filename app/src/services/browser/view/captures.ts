@@ -93,7 +93,7 @@ export function createCaptures(journals: JournalScope, sessionId: string | null,
 export function recordDownload(downloads: DownloadList, download: Download) {
   const { promise: finished, resolve } = Promise.withResolvers<string | null>()
   download.on('ended', resolve)
-  const row = Object.assign(downloads.add(download.url, download.suggestedName, finished), {
+  const row = Object.assign(downloads.add('bv', download.url, download.suggestedName, finished), {
     receivedBytes: 0,
     totalBytes: 0,
   })

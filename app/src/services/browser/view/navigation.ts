@@ -60,7 +60,6 @@ export async function navigate(call: ViewCall, url: string, args: LoadArgs) {
     return !isDownload && Boolean(loaderId)
   })
   call.probe.scheduleRenderProbe('navigate', 700)
-  if (!note) page.news.awaitsNothing() // what a page sends while it opens is no step of the agent's
   return { ...(await arrive(call, 'navigate')), note: note ?? partly }
 }
 

@@ -9,7 +9,7 @@ import type { View } from '../../shell/views/view.ts'
 import { FORM_PENDING } from '../engine.ts'
 import { TIMELINE_BINDING } from '../journals/marks.ts'
 import { DIALOG_NOTE, type PageDialogs } from '../shared/page-dialogs.ts'
-import { createPageNews, type PageNews } from '../shared/page-news.ts'
+import { createPageNews } from '../shared/page-news.ts'
 import { isPlaceholderPageUrl } from '../url-policy.ts'
 
 const PING_WAIT_MS = 4000
@@ -83,16 +83,6 @@ function followLoading({ id, session }: View, state: PageState, update: (change:
   return progress
 }
 
-function followNews({ id, session }: View, news: PageNews) {
-  session.on('Page.frameNavigated', ({ frame }) => frame.id === id && news.awaitsNothing())
-  session.on('Network.requestWillBeSent', ({ requestId, type = '', request }) =>
-    news.sends(requestId, { type, ...request }),
-  )
-  session.on('Runtime.bindingCalled', ({ name, payload }) => name === TIMELINE_BINDING && news.follow(payload))
-  session.on('Network.responseReceived', ({ requestId }) => news.isAnswered(requestId))
-  session.on('Network.loadingFailed', ({ requestId }) => news.isAnswered(requestId))
-}
-
 export async function openViewPage({ partition, dialogs, equipper, onChange, onPopup }: ViewPageDeps) {
   const state: PageState = { url: '', title: '', loading: false, loadError: null }
   const changes = new EventEmitter<{ change: [] }>().setMaxListeners(0)
@@ -115,7 +105,7 @@ export async function openViewPage({ partition, dialogs, equipper, onChange, onP
   })
   const { session, gone } = view
   const progress = followLoading(view, state, update)
-  followNews(view, news)
+  view.session.on('Runtime.bindingCalled', ({ name, payload }) => name === TIMELINE_BINDING && news.follow(payload))
 
   function forgetDialog() {
     dialog?.forget()
