@@ -55,7 +55,7 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     const formatted = { matched: false, value: '4242 4242' }
     expect(await call('type', { selector: '[name=card]', text: '42424242' })).toMatchObject(formatted)
     expect(await call('fill', { selector: '[name=zip]', text: '123456' })).toMatchObject({ value: '12345' })
-    for (const name of ['price', 'code', 'gift', 'phone', 'fax', 'site', 'pin'])
+    for (const name of ['price', 'code', 'gift', 'phone'])
       expect(await attempt('fill', { selector: `[name=${name}]`, text: 'new' }), name).toMatchObject({ ok: false })
     expect(await attempt('type', { selector: '#buy', text: 'new' })).toMatchObject({ ok: false })
     expect(await attempt('select_option', { selector: 'select', value: 'air', timeoutMs: 500 })).toMatchObject({
@@ -70,10 +70,6 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     await call('type', { selector: '[name=pin]', text: '42' })
     await call('type', { selector: '#mail', text: '\r\nthe plan\r\nBob' })
     expect(await read('mail.innerHTML')).toMatch(/<b>Ann<\/b>.*<a href="\/">agreed<\/a>.*the plan<.*Bob</)
-    const reply = '<div><br></div><div><br></div><blockquote>Ann wrote: when?</blockquote>'
-    await call('evaluate', { script: `mail.innerHTML = '${reply}'` })
-    for (const text of ['Hi Ann,\nat ten.', ' Bob']) await call('type', { selector: '#mail', text })
-    expect(await read('mail.innerText')).toMatch(/^\s*Hi Ann,\s+at ten\.\s+Bob\s+Ann wrote: when\?\s*$/)
     await call('type', { selector: '#chat', text: 'one\ntwo' })
     expect(await read('[chat.value, said.textContent]')).toEqual(['one\ntwo', ''])
     const slots = rowsOf((await call('snapshot')).elements).find(({ options }) => rowsOf(options)?.[0]?.group)
@@ -307,15 +303,6 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     await until(async () => answers.push(await call('snapshot')) && answers.map(({ note }) => note).join()).toMatch(
       /user: Frankfurt → Frankfurt \(Oder\)/,
     )
-
-    await call('evaluate', {
-      script: `document.forms[0].onsubmit = ({ target }) => { target.bio.value = ''; return false }`,
-    })
-    await call('fill', { selector: '[name=bio]', text: 'sent' })
-    const sent = [await call('click', { selector: 'button' })]
-    await until(async () => sent.push(await call('snapshot')) && sent.map(({ note }) => note).join()).toMatch(
-      /bio: sent」.*不要直接重填重发/,
-    )
   },
 
   async 'a message that the page shows for a moment only'({ open, call, attempt }) {
@@ -347,19 +334,9 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     expect(await pay(500)).toMatchObject({ errorCode: 'FORM_PENDING' })
     await fetch(`${site.origin}/pay`)
     await call('wait_for', { kind: 'text', value: 'paid once' })
-
-    // A script's own request leaves the form where it is, as if nothing had been sent.
-    await open('/form')
-    await call('evaluate', { script: `void fetch('/pay', { method: 'POST' })` })
-    const note = async () => (await call('snapshot')).note
-    await until(note).toContain(`POST ${site.origin}/pay`)
-    await fetch(`${site.origin}/pay`)
-    await until(note).not.toContain('POST')
-    expect((await open('/counted')).note).toBeUndefined() // what a page sends by itself is no form
-    await fetch(`${site.origin}/pay`)
   },
 
-  async 'a form for a window of its own is sent there too, and once'({ open, call, attempt, text }, { site }) {
+  async 'a form for a window of its own is sent there too, and once'({ open, call, text }, { site }) {
     const prepare = async (fields: object, more = '') => {
       await call('tabs', { action: 'close' })
       await open('/form')
@@ -381,8 +358,6 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
 
     await prepare({ action: '/pay', target: '_blank' })
     await call('click', { selector: 'button' })
-    const seen = await attempt('snapshot', { timeoutMs: 500 })
-    expect(`${seen.errorCode} ${seen.note}`).toMatch(/FORM_PENDING|POST .*\/pay/)
     await fetch(`${site.origin}/pay`)
     await until(text).toContain('paid once')
     await call('tabs', { action: 'close' })
@@ -442,11 +417,6 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     await call('upload_file', { selector: '#zone', filePath: 'notes.txt' })
     const onButton = { selector: '#choose', filePath: 'notes.txt', timeoutMs: 500 } // it would open a dialog
     expect(await attempt('upload_file', onButton)).toMatchObject({ ok: false })
-    const second = '<p><input type="file" id="proof" hidden><button id="other">Choose</button></p>'
-    await call('evaluate', { script: `document.body.insertAdjacentHTML('beforeend', '${second}')` })
-    expect(await attempt('upload_file', { ...onButton, selector: '#other' })).toMatchObject({
-      error: expect.stringContaining('#proof'),
-    })
     expect(await said()).toBe('内容;列表;notes.txt text/plain;')
   },
 

@@ -23,7 +23,7 @@ export function itemsOf(alike: Element[]): string[] {
 }
 
 /** A price or "3 min ago" changes while its row stays. */
-const wordsOf = (text = '') => text.replace(/[^\p{L}]+/gu, ' ')
+const wordsOf = (text: string) => text.replace(/[^\p{L}]+/gu, ' ')
 
 /**
  * The items that a control has come to stand for and stood for, if another one is there now: many pages draw a changed
@@ -34,10 +34,10 @@ export function changedItemOf(control: Element, groups: AlikeControls[]): { befo
   if (!group) return undefined
   const left = group.controls.filter(({ isConnected }) => isConnected)
   const itemsNow = itemsOf(left)
-  const before = group.items[group.controls.indexOf(control)]!
-  const now = itemsNow[left.indexOf(control)]!
-  const [old, present] = [group.items, itemsNow].map((items) => items.map(wordsOf))
-  const isOther = wordsOf(before) !== wordsOf(now)
-  const hasMoved = old!.includes(wordsOf(now)) || present!.includes(wordsOf(before))
-  return isOther && hasMoved ? { before, now } : undefined
+  const [before, now] = [group.items[group.controls.indexOf(control)]!, itemsNow[left.indexOf(control)]!]
+  const [old, present] = [group.items.map(wordsOf), itemsNow.map(wordsOf)]
+  // Of two free seats one may become "mine", and the other is free still.
+  const isOwn = old.indexOf(wordsOf(before)) === old.lastIndexOf(wordsOf(before))
+  const hasMoved = old.includes(wordsOf(now)) || present.includes(wordsOf(before))
+  return isOwn && hasMoved && wordsOf(before) !== wordsOf(now) ? { before, now } : undefined
 }
