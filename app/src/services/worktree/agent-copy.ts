@@ -310,6 +310,8 @@ const IS_IN_USE = `${PROGRAMS_IN_COPY}
     grep -rqsF --exclude-dir=.git --exclude-dir=.zolvar "$wt" /etc ~/.config/systemd; then answer yes; fi
   [ -z "$(programs)" ] || answer yes`
 
+export const RUNS_PROGRAM = '副本里还有程序在运行，已保留'
+
 /** Whether a program works in the copy, which a removal would take away under it. */
 export const isInUse = async (copy: Copy) => (await askCopy(copy, IS_IN_USE, [], timeLimitOf(copy))).length > 0
 

@@ -26,4 +26,6 @@ export function isMade(path: string): boolean {
   return name !== OUTPUT && (ARTIFACT_SKIP_DIRS.has(name) || CACHE.test(name) || PACKAGES.test(path))
 }
 
+export const HAS_RESULTS = '副本里有 git 忽略的结果，已保留'
+
 export const listResults = async (copy: GitTarget) => (await listIgnored(copy)).filter((path) => !isMade(path))

@@ -5,9 +5,9 @@ import { dirname, join, resolve } from 'node:path'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { WORKTREES_DIR } from '../../../foundation/workspace/own-folder.ts'
 import { listProcessHandles } from '../../commands/process-handles.ts'
-import { archiveCopy, isInUse, resetCopy, snapshotMessage } from '../agent-copy.ts'
+import { archiveCopy, isInUse, RUNS_PROGRAM, resetCopy, snapshotMessage } from '../agent-copy.ts'
 import type { Copy } from '../copy-script.ts'
-import { listResults } from '../ignored-files.ts'
+import { HAS_RESULTS, listResults } from '../ignored-files.ts'
 import { AGENT_BRANCH_PREFIX, branchOf, type CopyId, copyFolderOf, idProblem, RESULTS_FOLDER } from '../layout.ts'
 import { inRepoQueue, isGitRepo, isRunRoot, listRoleIds, repoAt, runRootOf } from './run-folders.ts'
 import { copyAt, listWorktrees, NOT_A_REPOSITORY, removeRoleCopy } from './run-worktrees.ts'
@@ -61,9 +61,6 @@ async function resultsIn(copy: Copy): Promise<string[]> {
   const isLink = (path: string) => lstatSync(join(folder, path), { throwIfNoEntry: false })?.isSymbolicLink()
   return (await listResults(repoAt(folder))).filter((path) => !isLink(path))
 }
-
-const RUNS_PROGRAM = '副本里还有程序在运行，已保留'
-const HAS_RESULTS = '副本里有 git 忽略的结果，已保留'
 
 /** What a removal of the copy alone would lose, though git calls it clean. Empty if nothing. */
 export async function whyNotRemoved(copy: Copy): Promise<string> {

@@ -3,9 +3,9 @@
 import { posix } from 'node:path'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { WORKTREES_DIR } from '../../../foundation/workspace/own-folder.ts'
-import { archiveCopy, isInUse, pendingRefusal, removeCopy, startOver } from '../agent-copy.ts'
+import { archiveCopy, isInUse, pendingRefusal, RUNS_PROGRAM, removeCopy, startOver } from '../agent-copy.ts'
 import { askCopy, type Copy } from '../copy-script.ts'
-import { listResults } from '../ignored-files.ts'
+import { HAS_RESULTS, listResults } from '../ignored-files.ts'
 import { branchOf, idProblem, isSessionKey, runFolderOf } from '../layout.ts'
 import { listRunChanges, previewOf, type RunPreview, refusedPreview } from '../run-changes.ts'
 import { holdsResults, keepsOnlyResults, moveResults } from './copy-results.ts'
@@ -104,8 +104,8 @@ async function archiveAndRemove(
   } catch (error) {
     return failure(withDetail('副本内提交失败（归档失败，已保留副本）', messageOf(error)))
   }
-  if (await isInUse(copy).catch(() => true)) return failure('副本里还有程序在运行，已保留')
-  if (await mustStay(host, copy).catch(() => true)) return failure('副本里有 git 忽略的结果，已保留')
+  if (await isInUse(copy).catch(() => true)) return failure(RUNS_PROGRAM)
+  if (await mustStay(host, copy).catch(() => true)) return failure(HAS_RESULTS)
   return removeRunWorktree(copy, { deleteBranch: false })
 }
 
