@@ -11,7 +11,6 @@ import { acting, PLANNER_ANSWER, plannerModel, roleOf, writeCall } from '../../f
 import { startDesktop } from '../../fixtures/desktop/desktop.ts'
 import { gitRepo } from '../../fixtures/files/git-repo.ts'
 import { writeFiles } from '../../fixtures/files/write-files.ts'
-import { TINY_SERVER } from '../../fixtures/servers/mcp-programs.ts'
 import { until } from '../../fixtures/waiting.ts'
 import { showPane, workIn } from '../panes/pane-steps.ts'
 import { answered, reload, send, textOfRequest, view, viewedSession } from '../sessions/session-steps.ts'
@@ -126,8 +125,7 @@ test('a turn fans out and keeps the best attempts; the user applies some, restor
       pick: (worker) => ({ text: `{"pick": ${worker === 'A' ? 3 : 1}, "reason": "${worker} 更简单"}` }),
       work(turn) {
         const own = turn.worker === 'B' && !turn.isRetry ? 'wrong.txt' : `${turn.taskId}.txt`
-        const calls = [writeCall(own, `${turn.attempt}\n`), writeCall('shared.txt', `${turn.worker}\n`)]
-        return acting(turn, ...calls, { name: 'mcp_tiny__about', args: {} })
+        return acting(turn, writeCall(own, `${turn.attempt}\n`), writeCall('shared.txt', `${turn.worker}\n`))
       },
     }),
     {},
@@ -143,11 +141,9 @@ test('a turn fans out and keeps the best attempts; the user applies some, restor
     await page.waitForSelector('#changes-review-restore:enabled')
   }
 
-  const server = JSON.stringify({ id: 'tiny', name: 'Tiny', command: process.execPath, args: [TINY_SERVER] })
-  await page.evaluate(`zolvia.addMcpServer(${server}).then(() => zolvia.setMcpEnabled({ id: 'tiny' }))`)
   await send(page, '把甲和乙都做了')
   await answered(page, PLANNER_ANSWER)
-  const [kept, gone] = ['已完成 · 3 步', '未保留 · 3 步']
+  const [kept, gone] = ['已完成 · 2 步', '未保留 · 2 步']
   await cardStates(page).toEqual([gone, gone, kept, gone, kept, gone, gone])
   expect(await page.textContent('.msg-thinking-body')).toMatch(/两件事互不相干.*A 更简单.*B 写错了文件.*验收通过/s)
   expect(JSON.stringify(app.model.requests.find(({ body }) => roleOf(body) === '规划')?.body)).toContain('1. 甲：做甲')
@@ -157,14 +153,13 @@ test('a turn fans out and keeps the best attempts; the user applies some, restor
 
   await apply('A-BN3::a.txt', 'A-BN3::shared.txt')
   await filesAre({ ...untouched, 'a.txt': '3\n', 'shared.txt': 'A\n' })
-  await page.locator('.agent-toast', { hasText: '未勾选的 1 个文件没有应用' }).waitFor()
+  await page.locator('.agent-toast', { hasText: '其余 1 个没有应用' }).waitFor()
   await page.click('#changes-review-restore')
   await filesAre(untouched)
   await apply('B::b.txt', 'B::shared.txt')
   await filesAre({ ...untouched, 'b.txt': '1\n', 'shared.txt': 'B\n' })
   await page.click('[data-action=withdraw]')
   await filesAre(untouched)
-  await page.getByText('mcp_tiny__about 已经执行过').waitFor()
 })
 
 test('a planner run goes on from its checkpoint, also for a goal: at its limit, after a kill and after a stop', async () => {

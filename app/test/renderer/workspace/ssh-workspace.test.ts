@@ -131,8 +131,8 @@ testSsh('a folder on a server is worked in as one of this machine', async () => 
   await page.click('[data-action=withdraw]')
   await until(() => [taxIn(worktree), existsSync(join(worktree, 'made.log'))]).toEqual([TAX, false])
   await until(() => page.inputValue('#chat-input')).toContain('税率')
-  await until(() => page.locator('.question-report').innerText()).toContain('made.log') // nobody can prove who wrote it
-  await page.keyboard.press('Escape')
+  await until(() => page.locator('.agent-toast:has(code)').innerText()).toContain('made.log') // nobody can prove who wrote it
+  await page.click('.agent-toast-close')
 
   // The host's screen reaches the model as a picture.
   const [shot] = await turn('看看屏幕', { name: 'computer', args: { action: 'screenshot', target: 'remote' } })
@@ -172,8 +172,8 @@ testSsh('a folder on a server is worked in as one of this machine', async () => 
   await page.locator('.msg-turn').last().hover()
   await page.locator('[data-action=withdraw]').last().click()
   await until(ofWorkers).toEqual([])
-  await until(() => page.locator('.question-report').innerText()).toContain('b1.txt') // set aside as above
-  await page.keyboard.press('Escape')
+  await until(() => page.locator('.agent-toast:has(code)').innerText()).toContain('b1.txt') // set aside as above
+  await page.click('.agent-toast-close')
   await page.click('#side-tab-ssh')
 
   // A stop ends the command on the host, and the next turn begins at once.
