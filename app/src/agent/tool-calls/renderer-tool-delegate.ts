@@ -125,7 +125,7 @@ export async function requestSandboxApproval(
   const stop = getStopOfCall()
   function withdraw() {
     windowPage?.send('agent:sandbox-approval-withdrawn', { requestId })
-    resolve({ granted: false, reason: '本轮已停止' })
+    resolve({ granted: false })
   }
   pendingApprovals.set(requestId, resolve)
   stop?.addEventListener('abort', withdraw)
