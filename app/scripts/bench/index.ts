@@ -48,8 +48,12 @@ async function measureAll() {
   await core.bridge.configure({ data_dir: core.dataDir })
   const ask = <M extends IndexMethod>(method: M, params?: Omit<CoreParams<M>, 'workspaceRoot'>) =>
     core.bridge.invoke(method, { ...params, workspaceRoot: root } as CoreParams<M>)
-  const megabytes = (field: string) =>
-    Number(new RegExp(`${field}:\\s*(\\d+)`).exec(readFileSync(`/proc/${core.pid()}/status`, 'utf8'))?.[1]) / 1024
+  /** Of the core and the process that builds for it, without what all programs of this runtime share. */
+  function ownMegabytes() {
+    const builders = readFileSync(`/proc/${core.pid()}/task/${core.pid()}/children`, 'utf8').split(' ').filter(Boolean)
+    const own = (pid: string | number) => /^RssAnon:\s*(\d+)/m.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))?.[1]
+    return [core.pid(), ...builders].reduce<number>((sum, pid) => sum + Number(own(pid)) / 1024, 0)
+  }
   const ripgrep = (word: string) => () => once(spawn('rg', ['-w', word], { cwd: root, stdio: 'ignore' }), 'close')
   const rebuild = (method: 'graph.index' | 'codebase.index') =>
     medianTime(9, () => {
@@ -58,13 +62,16 @@ async function measureAll() {
     })
 
   await ask('graph.status')
-  const bareCore = megabytes('VmRSS')
+  const bareCore = ownMegabytes()
   const parsing = await parseOnOneCore(files)
   let building = true
   const build = timeOf(() => Promise.all([ask('graph.index'), ask('codebase.index')])).finally(() => (building = false))
   let longestPing = 0
-  for (; building; await pause(10))
+  let peak = 0
+  for (; building; await pause(10)) {
     longestPing = Math.max(longestPing, await timeOf(() => core.bridge.invoke('core.ping', {})))
+    peak = Math.max(peak, ownMegabytes())
+  }
 
   const search = (query: string, word = query) => measureByTurns(() => ask('codebase.search', { query }), ripgrep(word))
   const callers = (name: string) => measureByTurns(() => ask('graph.callers', { name }), ripgrep(name))
@@ -79,8 +86,8 @@ async function measureAll() {
     symbol: await measureByTurns(() => ask('graph.symbol_search', { query: 'Server' }), ripgrep('Server')),
     callers: await callers('isArrayLike'),
     commonCallers: await callers('get'),
-    peak: { value: megabytes('VmHWM'), floor: bareCore },
-    after: { value: await pause(4000).then(() => megabytes('VmRSS')), floor: bareCore },
+    peak: { value: peak, floor: bareCore },
+    after: { value: await pause(60_000).then(ownMegabytes), floor: bareCore },
   }
 }
 
@@ -106,6 +113,6 @@ export const rows: BenchRow[] = [
   row('symbol', 'symbols by a part of their name', QUERY),
   row('callers', 'callers of a function', QUERY),
   row('commonCallers', 'callers of a name that is called everywhere', QUERY),
-  row('peak', 'memory of the core at its peak', MEMORY),
-  row('after', 'memory of the core a moment later', MEMORY),
+  row('peak', 'memory that the core takes for itself, at its peak', MEMORY),
+  row('after', 'and a minute later', { ...MEMORY, goal: under(100) }),
 ]

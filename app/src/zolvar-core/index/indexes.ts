@@ -28,6 +28,9 @@ const KINDS = ['codebase', 'graph'] as const
 /** A disk that damages every new index must not keep the core building. */
 const REPLACE_PAUSE_MS = 60_000
 
+/** While the agent edits it stays warm. */
+const BUILDER_REST_MS = 30_000
+
 /** Answers like that of a root which has none yet. */
 const NO_INDEX = ''
 
@@ -61,7 +64,7 @@ export function createIndexes({ getConfig, embed, log }: IndexDeps) {
       return embed(texts, true)
     },
   }
-  const builder = createThread('builder', { offers })
+  const builder = createThread('builder', { offers, ownProcess: true, restMs: BUILDER_REST_MS })
 
   function dataDir(): string {
     const folder = getConfig().data_dir || process.env.ZOLVAR_DATA_DIR

@@ -1,7 +1,8 @@
-// Where every worker thread of the core begins: it loads the module of its role and answers that module's operations.
+// Where every worker thread of the core begins, also one that is a process: it loads the module of its role and answers
+// that module's operations.
 import { constants, setPriority } from 'node:os'
 import { parentPort, workerData } from 'node:worker_threads'
-import { createLink, type Operations } from './link.ts'
+import { createLink, type Message, type Operations, type Port } from './link.ts'
 
 const ROLES = {
   builder: async () => (await import('../index/build/builder.ts')).createBuilder,
@@ -18,7 +19,13 @@ export interface ThreadData {
   lowPriority: boolean
 }
 
-const { role, lowPriority }: ThreadData = workerData
+const processPort: Port = {
+  postMessage: (message: object) => void process.send!(message),
+  on: (_, listener) => process.on('message', (message) => listener(message as Message)),
+}
+if (!parentPort) process.on('disconnect', () => process.exit())
+
+const { role, lowPriority }: ThreadData = parentPort ? workerData : JSON.parse(process.argv[2]!)
 if (lowPriority) setPriority(constants.priority.PRIORITY_BELOW_NORMAL)
 const create = await ROLES[role]()
-const own: Operations = create(createLink(parentPort!, () => own).call as never)
+const own: Operations = create(createLink(parentPort ?? processPort, () => own).call as never)

@@ -1,10 +1,12 @@
-// A worker thread that starts with its first call and gives its memory back after a rest. Long work belongs in one:
-// the main thread passes on the text of running turns.
+// A worker thread that starts with its first call and ends after a rest. Long work belongs in one: the main thread passes
+// on the text of running turns.
+import { fork } from 'node:child_process'
 import { availableParallelism } from 'node:os'
+import { fileURLToPath } from 'node:url'
 import { Worker } from 'node:worker_threads'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
-import { type CallOf, createLink, type Operations } from './link.ts'
+import { type CallOf, createLink, type Operations, type Port } from './link.ts'
 import type { OperationsOf, Role, ThreadData } from './thread-main.ts'
 
 const REST_MS = 5 * 60_000
@@ -21,35 +23,58 @@ interface ThreadOptions {
   /** Null: it stays. */
   restMs?: number | null
   lowPriority?: boolean
+  /** What a thread has freed stays with the process for the most part; that of a process goes back to the system. */
+  ownProcess?: boolean
+}
+
+interface Running extends Port {
+  on(event: 'message', listener: Parameters<Port['on']>[1]): unknown
+  on(event: 'error' | 'exit', listener: (cause: unknown) => void): unknown
+  stop(): void
+}
+
+const MAIN = new URL('./thread-main.ts', import.meta.url)
+
+function startWorker(workerData: ThreadData): Running {
+  // What a library prints must not get among the lines to the host.
+  const worker = new Worker(MAIN, { workerData, stdout: true, resourceLimits: { maxYoungGenerationSizeMb: 12 } })
+  worker.stdout.resume()
+  return Object.assign(worker, { stop: () => void worker.terminate() })
+}
+
+function startProcess(data: ThreadData): Running {
+  const child = fork(fileURLToPath(MAIN), [JSON.stringify(data)], {
+    serialization: 'advanced',
+    stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
+  })
+  return Object.assign(child, {
+    postMessage: (message: object) => void child.send(message),
+    stop: () => child.disconnect(),
+  })
 }
 
 export function createThread<R extends Role>(
   role: R,
-  { offers = {}, restMs = REST_MS, lowPriority = false }: ThreadOptions = {},
+  { offers = {}, restMs = REST_MS, lowPriority = false, ownProcess = false }: ThreadOptions = {},
 ) {
   let running: ReturnType<typeof start> | null = null
   let openCalls = 0
   let rest: NodeJS.Timeout | undefined
 
   function start() {
-    // What a library prints must not get among the lines to the host.
-    const worker = new Worker(new URL('./thread-main.ts', import.meta.url), {
-      workerData: { role, lowPriority: lowPriority && HAS_OWN_PRIORITY } satisfies ThreadData,
-      stdout: true,
-      resourceLimits: { maxYoungGenerationSizeMb: 12 },
-    })
-    worker.stdout.resume()
-    const link = createLink<Record<string, (...args: unknown[]) => unknown>>(worker, () => offers)
+    const thread = (ownProcess ? startProcess : startWorker)({ role, lowPriority: lowPriority && HAS_OWN_PRIORITY })
+    const link = createLink<Record<string, (...args: unknown[]) => unknown>>(thread, () => offers)
     const lose = (cause: unknown) => {
-      if (running?.worker === worker) running = null
+      if (running?.thread === thread) running = null
       link.failOpenCalls(codedError('THREAD_LOST', `后台线程中断（${role}）：${messageOf(cause)}`))
     }
-    worker.on('error', lose).on('exit', lose)
-    return { worker, link }
+    thread.on('error', lose)
+    thread.on('exit', lose)
+    return { thread, link }
   }
 
   function stop() {
-    void running?.worker.terminate()
+    running?.thread.stop()
     running = null
   }
 
