@@ -44,9 +44,9 @@ export function createPlanClaims(userData: string) {
      * wrote the plans: what was due before then has had its run.
      */
     missedTime(plan: PlanRecord, startedAt: number, changedAt: number): number | null {
-      const { trigger, onceAt, createdAt, lastRunAt } = plan
+      const { trigger, createdAt, lastRunAt } = plan
       if (trigger !== 'schedule' || isOften(plan)) return null
-      const at = lastRun(plan, Math.max(Date.parse(lastRunAt ?? createdAt), onceAt ? 0 : changedAt), startedAt)
+      const at = lastRun(plan, Math.max(Date.parse(lastRunAt ?? createdAt), changedAt), startedAt)
       return at === null || firedOf(plan).includes(occurrenceOf(plan, at)) ? null : at
     },
   }

@@ -80,8 +80,10 @@ export function bootPlansRuntime(services: Services, listeners: PlanListeners = 
       const release = plan.runState ? null : claims.hold(plan.id)
       const at = release && claims.missedTime(plan, startedAt, changedAt)
       if (at) {
-        const error = `到点时程序没有运行，这次没有执行（${planTimeText(new Date(at))}）`
-        plansStore.updateRunResult(plan, { ok: false, error })
+        const lastRunSummary = `到点时程序没有运行，这次没有执行（${planTimeText(new Date(at))}）`
+        // The time of its last run stays: the clean-up of the default workspace goes by it to keep what that has written.
+        const first = plan.lastRunAt ? {} : { lastRunAt: new Date().toISOString(), lastRunOk: false }
+        plansStore.update(plan.id, () => ({ lastRunSummary, ...first }))
       }
       release?.()
       return at
