@@ -1,7 +1,6 @@
 // What a repository looked like when an agent turn began: the contents of changed files, the whole tree, and which
 // files were untracked.
 import { mapWithConcurrency } from '../../foundation/base/map-with-concurrency.ts'
-import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { AGENT_METADATA_DIR } from '../../foundation/workspace/own-folder.ts'
 import { normalizeRemotePath } from '../../foundation/workspace/target.ts'
 import type { SshSession } from '../ssh/ssh-session-manager.ts'
@@ -111,7 +110,7 @@ async function captureWorkingState(
     // Another program may just have changed what git was reading.
     readStatus()
       .catch(readStatus)
-      .catch((error) => console.warn('[undo] git 状态读取失败，本轮没有回合开始树', messageOf(error))),
+      .catch(() => null),
     readRefs(target).catch(() => null),
   ])
   if (status && !status.isRepo) return null
