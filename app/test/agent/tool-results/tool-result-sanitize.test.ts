@@ -69,7 +69,7 @@ test.each<[tool: string, result: unknown, sanitized: unknown]>([
 })
 
 test('the opened mail beside a full inbox reaches the model', () => {
-  const page = previewOf(longText, undefined, [{ path: '0', text: `${longText.slice(0, 1900)} Yours, Ann` }])
+  const page = { textPreview: previewOf(longText, [{ path: '0', text: `${longText.slice(0, 1900)} Yours, Ann` }]) }
   expect(page.textPreview).toMatch(/Ann$/)
   expect(sanitizeToolResultForApi('browser_snapshot', page)).toEqual(page)
 })

@@ -98,13 +98,8 @@ describe('in a page', () => {
     await page.setContent('<i>x</i>'.repeat(20_001))
     const long = await snapshot()
     expect(long.coverage).toMatchObject({ scanned: 20_000, scanLimitHit: true })
-    expect(long.textRest).toMatch(/20001 .*innerText\.slice\(6000/)
+    expect(long.textRest).toMatch(/20001 .*browser_evaluate/)
     expect(cut.textRest).toBeUndefined()
-
-    await open(`Shop<p><template shadowrootmode="open"><i>${'offer '.repeat(1200)}</i></template></p>`)
-    const { textRest } = await snapshot()
-    expect(textRest).toContain('shadowRoot')
-    expect(textRest).not.toContain('slice')
   })
 
   test('the cents of a price do not join its figure', async () => {
@@ -163,9 +158,7 @@ describe('in a page', () => {
 
   test('a full inbox leaves room for the opened mail', async () => {
     await open(`${'Subject '.repeat(1000)}<iframe srcdoc="The contract is K-7781"></iframe>`)
-    const { textPreview, textRest } = await snapshot()
-    expect(textPreview).toMatch(/\[frame 0\]\nThe contract is K-7781$/)
-    expect(textRest).toMatch(/slice\(6000, \d+\)$/)
+    expect((await snapshot()).textPreview).toMatch(/\[frame 0\]\nThe contract is K-7781$/)
   })
 
   test('neither a field called "children", a frame called "body" nor an old library hides the page', async () => {

@@ -73,9 +73,8 @@ export async function snapshot({ session, page }: PageCall, args: SnapshotArgs) 
     }))
   const coverage = coverageOf(read, blockedIframes.length)
   const [first, ...others] = read
-  const { textPreview, textRest } = previewOf(
+  const textPreview = previewOf(
     first?.textPreview ?? '',
-    first?.textRest,
     others.map((report) => ({ path: report.framePath, text: report.textPreview })),
   )
   return {
@@ -86,7 +85,7 @@ export async function snapshot({ session, page }: PageCall, args: SnapshotArgs) 
     mode,
     framePath: first?.framePath,
     textPreview,
-    textRest,
+    textRest: first?.textRest,
     elements: read.flatMap(({ elements }) => elements),
     frames,
     blockedIframes,

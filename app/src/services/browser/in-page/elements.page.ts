@@ -80,7 +80,7 @@ export function shadowTextsOf({ shadowRoot }: Element): string[] {
   return [...own, ...shadowTextsIn(shadowRoot)]
 }
 
-export function bodyText(): string {
+function bodyText(): string {
   const body = ofDocument(document, 'body')
   return body ? shownTextIn(body) : ''
 }

@@ -4,7 +4,6 @@ import { formatRef, REF_ATTRIBUTE, refLifecycleNote } from '../element-refs.ts'
 import { matches, ofDocument } from './dom.page.ts'
 import {
   attributeOf,
-  bodyText,
   HEADING_SEL,
   isEmptyBox,
   isGreyed,
@@ -40,8 +39,6 @@ const SNAPSHOT_SCAN_LIMIT = 20_000
 const SNAPSHOT_SAMPLE_LIMIT = 5
 const FILTERED_SAMPLE_LIMIT = 3
 const FRAME_DEPTH_LIMIT = 10
-/** A larger answer would be cut again on its way to the model. */
-const READ_ON_LENGTH = 10_000
 
 const INTERACTIVE_SEL =
   'a, button, summary, input, textarea, select, label, [role=button], [role=link], [role=textbox], [role=combobox], ' +
@@ -244,11 +241,7 @@ function restOfText(text: string) {
   if (document.contentType === PDF_TYPE)
     return '当前页面是 PDF 文件，它的文字不在快照里：把原文件保存到本机，再读取该文件'
   if (text.length <= TEXT_PREVIEW_LENGTH) return undefined
-  const way =
-    text === bodyText()
-      ? `其余用 browser_evaluate 读取：return document.body.innerText.slice(${TEXT_PREVIEW_LENGTH}, ${TEXT_PREVIEW_LENGTH + READ_ON_LENGTH})`
-      : '其余有些在 Web 组件里，document.body.innerText 读不到：用 browser_evaluate 逐个读取各元素 shadowRoot 里的文字'
-  return `页面文本共 ${text.length} 字，textPreview 只有前 ${TEXT_PREVIEW_LENGTH} 字；${way}`
+  return `页面文本共 ${text.length} 字，textPreview 只有前 ${TEXT_PREVIEW_LENGTH} 字：其余用 browser_evaluate 读取`
 }
 
 /** Not one of those that only measure or send. */
@@ -262,7 +255,7 @@ const textsOfFrames = () =>
 export function snapshot(plan: SnapshotPlan): BrowserSnapshot {
   const { refs, alike, ...found } = collect(plan)
   const text = window === top || isShown(window) ? pageText() : ''
-  const preview = previewOf(text, restOfText(text), plan.ownDocumentOnly ? [] : textsOfFrames())
+  const textPreview = previewOf(text, plan.ownDocumentOnly ? [] : textsOfFrames())
   restamp(refs, plan.snapshotId)
   window.__zolvarAlike = alike
   window.__zolvarSeen?.()
@@ -272,7 +265,8 @@ export function snapshot(plan: SnapshotPlan): BrowserSnapshot {
     snapshotId: plan.snapshotId,
     mode: plan.mode,
     framePath: 'main',
-    ...preview,
+    textPreview,
+    textRest: restOfText(text),
     ...found,
     note: noteOf(found.coverage),
   }
