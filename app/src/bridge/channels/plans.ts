@@ -31,11 +31,6 @@ export interface PlanRanPayload {
   stopped: boolean
   summary: string
   error: string
-  /**
-   * Nothing failed, and yet the task is not done: it was cut off, or has not reached its goal. Or it runs only once, and was
-   * started before its time, which somebody may still wait for.
-   */
-  shortfall: 'cut-off' | 'goes-on' | 'given-up' | 'blocked' | 'early' | null
 }
 
 export interface SessionGoalRequest {

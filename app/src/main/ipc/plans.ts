@@ -18,33 +18,20 @@ import { replyOf } from './reply.ts'
 const NOTICE_MAX_CHARS = 200
 const GOAL_ACTIONS = { pause: pauseGoal, resume: resumeGoal, clear: clearGoal }
 
-/** Every end of a goal has switched its plan off. */
-function shortfallOf(plan: PlanRecord, { ok, cutOff, outcome }: PlanRunResult): PlanRanPayload['shortfall'] {
-  const { enabled, onceAt } = plan
-  if (!ok || outcome === 'complete') return null
-  if (outcome === undefined) return cutOff ? 'cut-off' : !enabled && Date.parse(onceAt) > Date.now() ? 'early' : null
-  return outcome ?? (enabled ? 'goes-on' : 'given-up')
-}
-
-const SHORTFALLS = {
-  'cut-off': '计划没做完就停下了',
-  'goes-on': '目标未完成，接着推进',
-  'given-up': '目标未完成，已停下',
-  blocked: '目标受阻',
-  early: '计划提前完成，原定时间不再执行',
-}
-
-type EndedRun = Pick<PlanRanPayload, 'ok' | 'summary' | 'error' | 'shortfall'>
+/** Neither what was cut off nor a goal that is given up, which has switched its plan off. */
+const isPlanDone = ({ enabled }: PlanRecord, { ok, cutOff, outcome = 'complete' }: PlanRunResult) =>
+  ok && !cutOff && (outcome === 'complete' || enabled)
 
 export function startPlans(
   services: Services,
   { windowTray, trayNotify }: DesktopFrame,
   phones: Pick<MobileBridge, 'broadcast'>,
 ): PlansRuntime {
-  function notifyScheduledPlanTray({ name }: PlanRecord, { ok, summary, error, shortfall }: EndedRun) {
+  function notifyScheduledPlanTray(plan: PlanRecord, result: PlanRunResult) {
+    const { ok, summary, error } = result
     const body = ok ? summary || '执行完成' : error || '未知错误'
-    const title = shortfall ? SHORTFALLS[shortfall] : ok ? '计划完成' : '计划失败'
-    void trayNotify.notifyUpdateTray(`${title} · ${name}`, body.slice(0, NOTICE_MAX_CHARS))
+    const title = isPlanDone(plan, result) ? '计划完成' : '计划失败'
+    void trayNotify.notifyUpdateTray(`${title} · ${plan.name}`, body.slice(0, NOTICE_MAX_CHARS))
   }
 
   const plans = bootPlansRuntime(services, {
@@ -58,12 +45,17 @@ export function startPlans(
       void trayNotify.notifyUpdateTray('程序关闭期间，这些计划没有执行', missed.map(({ name }) => name).join(' · ')),
     onDamage: (message) => void trayNotify.notifyUpdateTray('计划文件已损坏', message),
     onFinished(plan, result) {
-      const { ok, aborted: stopped = false, summary = '', error = '' } = result
-      const sessionId = result.sessionId || plan.deliver.sessionId || null
-      const ended = { ok, stopped, summary, error, shortfall: shortfallOf(plan, result) }
-      notifyScheduledPlanTray(plan, ended)
-      const payload = { planId: plan.id, planName: plan.name, sessionId, ...ended }
-      windowTray.sendRendererEvent('plans:ran', payload)
+      const { aborted: stopped = false, summary = '', error = '' } = result
+      notifyScheduledPlanTray(plan, result)
+      windowTray.sendRendererEvent('plans:ran', {
+        planId: plan.id,
+        planName: plan.name,
+        sessionId: result.sessionId || plan.deliver.sessionId || null,
+        ok: isPlanDone(plan, result),
+        stopped,
+        summary,
+        error,
+      } satisfies PlanRanPayload)
       phones.broadcast(planEndEvent(plan, result))
     },
   })

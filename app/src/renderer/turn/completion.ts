@@ -4,7 +4,7 @@ import { stripReadinessNotes } from '../../agent/tool-calls/tool-guardrails.ts'
 import { TURN_EMPTY_REPLY_TEXT } from '../../agent/turn/turn-delivery.ts'
 import { pinDeliverableMediaInAnswer } from '../chat/answer/deliverable-media.ts'
 import { finishSessionActiveRun, settleAssistantBubbleAfterLoop } from '../chat/live-run.ts'
-import { clearComposerQueuePause, getComposerQueue } from '../composer/queue/send-queue.ts'
+import { clearComposerQueuePause } from '../composer/queue/send-queue.ts'
 import { bridge } from '../core/bridge.ts'
 import { rowUnderReview } from '../panes/changes/plan/pending-row.ts'
 import { hasChangesToReview } from '../panes/changes/plan/review.ts'
@@ -26,18 +26,6 @@ import { liveRunOf } from './turn-failure.ts'
 import { answersLetter, type SegmentResult, type SendTurnState } from './turn-state.ts'
 import { completeUserTurnFooter, finalizeUndoForUserTurn } from './user-turn.ts'
 
-const END_TITLES = {
-  completed: { inView: 'turn_done', inBackground: 'turn_done_in_background' },
-  blocked: { inView: 'turn_blocked', inBackground: 'turn_blocked_in_background' },
-  /** What it has changed is not in the workspace yet. */
-  unreviewed: { inView: 'turn_awaits_review', inBackground: 'turn_awaits_review' },
-  /** Its goal asks for another turn, which begins only in view. */
-  unreached: { inView: 'turn_goal_unreached', inBackground: 'turn_goal_left' },
-  /** Whoever waits for a task of his own must not take this for its end. */
-  letter: { inView: 'turn_letter_answered', inBackground: 'turn_letter_answered' },
-  givenUp: { inView: 'turn_goal_given_up', inBackground: 'turn_goal_given_up' },
-} as const
-
 /** Whether it begins by itself once this one has ended. */
 export function nextGoalTurn(sessionId: string) {
   if (sessionId !== currentSessionId) return 'waits'
@@ -45,55 +33,63 @@ export function nextGoalTurn(sessionId: string) {
   return rowUnderReview() ? 'awaits-review' : 'begins'
 }
 
+/** The run lasts until its answer is stored: no next message gets in front of it, and no visit takes it for cut off. */
+async function storeAnswer(
+  turn: SendTurnState,
+  result: SegmentResult,
+  verdict: { isVetoed: boolean; isWhole: boolean },
+) {
+  const { runSessionId: sessionId, agentRunId: runId } = turn
+  const { planRun, readiness, overflowStopped } = result
+  const text = normalizeAssistantReplyForStorage(result.content, result.trace)
+  const content = applyReadinessNote(overflowStopped ? withAccount(text, result.trace) : text, readiness)
+  const { content: reply, trace } = await pinDeliverableMediaInAnswer({ sessionId, content, trace: result.trace })
+  if (liveRunOf(turn) && sessionId === currentSessionId)
+    settleAssistantBubbleAfterLoop(sessionId, turn.placeholder, { content: reply, trace })
+  closeTraceCheckpoints(turn)
+  // In a large repository the look at its files takes long. Whoever ends the program meanwhile has read the answer.
+  const undoIsClosed = finalizeUndoForUserTurn(turn)
+  const awaitsReview = planRun && !verdict.isVetoed && (await hasChangesToReview({ runId: planRun.runId, sessionId }))
+  const status = awaitsReview ? 'pending_apply' : verdict.isWhole ? 'completed' : 'blocked'
+
+  const userMessageId = await turn.ensureUserLocalMsgId()
+  const record = { sessionId, runId, status, reply, trace, planRun, userMessageId } as const
+  const message = buildAssistantMessage(record, turn.turnMeta)
+  const messageId = await storeViewMessage(sessionId, message)
+  // Without its message the run stays "running", which lets the next visit recover its thinking.
+  if (messageId !== null) {
+    await saveEndedRun(record, messageId)
+    // Left behind it only offers once more what is done.
+    if (planRun && !result.hitRoundLimit) await bridge.agentCheckpointDelete?.(planRun.runId).catch(() => {})
+  }
+  await undoIsClosed
+  return { record, message, isStored: messageId !== null }
+}
+
 export async function completeAgentRunAfterSuccess(turn: SendTurnState, result: SegmentResult): Promise<void> {
   const { runSessionId: sessionId, agentRunId: runId } = turn
   const { readiness, planRun } = result
   const readinessReason = readiness?.ok === false ? readiness.reason : null
-  // Any other failed check only adds its note.
-  const completionGatePassed = readinessReason !== 'reviewer_validation_failed'
-  const status = completionGatePassed && !result.overflowStopped ? 'completed' : 'blocked'
-  const text = normalizeAssistantReplyForStorage(result.content, result.trace)
-  const content = applyReadinessNote(result.overflowStopped ? withAccount(text, result.trace) : text, readiness)
+  const isVetoed = readinessReason === 'reviewer_validation_failed' // any other failed check only adds its note
+  const isWhole = !isVetoed && !result.overflowStopped
+  const isOfPeer = answersLetter(turn)
 
   holdComposerQueueFlush(sessionId)
   try {
-    const { content: reply, trace } = await pinDeliverableMediaInAnswer({ sessionId, content, trace: result.trace })
-    if (liveRunOf(turn) && sessionId === currentSessionId)
-      settleAssistantBubbleAfterLoop(sessionId, turn.placeholder, { content: reply, trace })
-    closeTraceCheckpoints(turn)
-    // In a large repository the look at its files takes long. Whoever ends the program meanwhile has read the answer.
-    const undoIsClosed = finalizeUndoForUserTurn(turn)
-    const awaitsReview =
-      completionGatePassed && planRun !== undefined && (await hasChangesToReview({ runId: planRun.runId, sessionId }))
-
-    // The run lasts until its answer is stored: no next message gets in front of it, and no visit takes it for cut off.
-    const userMessageId = await turn.ensureUserLocalMsgId()
-    const record = {
-      sessionId,
-      runId,
-      status: awaitsReview ? 'pending_apply' : status,
-      reply,
-      trace,
-      planRun,
-      userMessageId,
-    } as const
-    const message = buildAssistantMessage(record, turn.turnMeta)
-    const messageId = await storeViewMessage(sessionId, message)
-    // Without its message the run stays "running", which lets the next visit recover its thinking.
-    if (messageId !== null) {
-      await saveEndedRun(record, messageId)
-      // Left behind it only offers once more what is done.
-      if (planRun && !result.hitRoundLimit) await bridge.agentCheckpointDelete?.(planRun.runId).catch(() => {})
-    }
-    await undoIsClosed
-
+    const { record, message, isStored } = await storeAnswer(turn, result, { isVetoed, isWhole })
+    const { status, reply, trace } = record
     emitAgentRunEvent(sessionId, 'done', {
       runId,
       trace,
       streamContent: reply,
       summary: compactPlainText(reply),
       requestId: turn.agentServiceRequestId || null,
-      meta: { completionGatePassed, completionStatus: status, agentStatus: 'final', readinessReason },
+      meta: {
+        completionGatePassed: !isVetoed,
+        completionStatus: isWhole ? 'completed' : 'blocked',
+        agentStatus: 'final',
+        readinessReason,
+      },
     })
     settleSessionHandoff(sessionId)
     finishSessionActiveRun(sessionId, runId)
@@ -101,29 +97,33 @@ export async function completeAgentRunAfterSuccess(turn: SendTurnState, result: 
     // The list is not drawn anew: the bubble is complete, and its folds and a selection in it stay as they are.
     completeUserTurnFooter(turn)
     refreshContextProgress()
-    const isDone = status === 'completed' && !awaitsReview
-    const goal = isDone ? result.goal : null // of one that is reached there is nothing to be told
-    const isLetter = answersLetter(turn) // which is answered, whatever becomes of the user's goal
-    if (messageId !== null) {
-      const own = goal ? (goal.cont ? 'unreached' : 'givenUp') : isDone || status === 'blocked' ? status : 'unreviewed'
-      const end = isLetter && isDone && own !== 'givenUp' ? 'letter' : own
-      const isQueueLeft = end === 'completed' && !isOnScreen && getComposerQueue(sessionId).length > 0
-      const title = t(isQueueLeft ? 'turn_queue_left' : END_TITLES[end][isOnScreen ? 'inView' : 'inBackground'])
-      void showTrayBalloon(title, replyPreviewText(reply), status === 'blocked' ? 'warn' : 'success')
-    }
-    if (planRun && completionGatePassed)
+    // One that is reached is none any more, and a peer's letter is answered whatever becomes of the user's goal.
+    const unreachedGoal = status === 'completed' && !isOfPeer ? result.goal : null
+    if (isStored) tellOfEnd(reply, { isDone: isWhole && !unreachedGoal, isOnScreen })
+    if (planRun && !isVetoed)
       await openWorktreeReviewAfterPlan(planRun.runId, sessionId, turn.turnMeta.undoTurnId ?? null)
     const { summary } = buildAgentStateSnapshot(record)
-    const next = goal?.cont ? nextGoalTurn(sessionId) : 'waits'
-    const unreached = { status: next === 'awaits-review' ? 'pending_apply' : 'awaiting_user' } as const
-    const ofGoal = goal && !isLetter && { ...unreached, goesOn: next === 'begins' }
-    turn.notifyAgentServiceDone({ status: record.status, ...ofGoal, runId, summary, trace })
+    const ofGoal = unreachedGoal && reportOfGoal(unreachedGoal, sessionId)
+    turn.notifyAgentServiceDone({ status, ...ofGoal, runId, summary, trace })
   } finally {
     // What the user has stopped goes on after his next word here, where he sees the queue. A phone does not show it, and
     // another machine's word is not his.
-    if (!turn.agentServiceRequestId && !answersLetter(turn)) clearComposerQueuePause(sessionId)
+    if (!turn.agentServiceRequestId && !isOfPeer) clearComposerQueuePause(sessionId)
     releaseComposerQueueFlush(sessionId)
   }
+}
+
+function tellOfEnd(reply: string, { isDone, isOnScreen }: { isDone: boolean; isOnScreen: boolean }) {
+  const title = isOnScreen
+    ? t(isDone ? 'turn_done' : 'turn_blocked')
+    : t(isDone ? 'turn_done_in_background' : 'turn_blocked_in_background')
+  void showTrayBalloon(title, replyPreviewText(reply), isDone ? 'success' : 'warn')
+}
+
+/** For who has sent the task: a phone is not told of an end while the next round begins by itself. */
+function reportOfGoal({ cont }: NonNullable<SegmentResult['goal']>, sessionId: string) {
+  const next = cont ? nextGoalTurn(sessionId) : 'waits'
+  return { status: next === 'awaits-review' ? 'pending_apply' : 'awaiting_user', goesOn: next === 'begins' } as const
 }
 
 /** Earlier notes go first: the model may repeat one from the history. */

@@ -4,9 +4,7 @@ import type { Labels } from '../ui/i18n.ts'
 export const TURN_LABELS = {
   turn_done: ['任务已完成', 'Task done'],
   turn_blocked: ['任务未完成', 'Task not done'],
-  turn_letter_answered: ['已处理另一台机器的来信', 'A letter from another machine is answered'],
   turn_done_in_background: ['后台任务已完成', 'Background task done'],
-  turn_queue_left: ['后台任务已完成，排队的消息等你切回去', 'Task done: what you queued waits until you go back there'],
   turn_blocked_in_background: ['后台任务未完成', 'Background task not done'],
   turn_failed: ['任务中断：出错了', 'Task ended by an error'],
   turn_paused: ['任务停下了，等你继续', 'Task paused: it waits for you to continue'],
@@ -36,10 +34,6 @@ export const TURN_LABELS = {
     '另一个窗口已在此会话中发送了新消息',
     'Another window has sent a newer message in this conversation',
   ],
-  turn_awaits_review: ['做完了，改动等你审核', 'Done: its changes wait for your review'],
-  turn_goal_unreached: ['一轮结束，目标还没完成', 'A round is over, the goal not reached yet'],
-  turn_goal_left: ['目标没完成，在它的对话里等你继续', 'A goal is not reached: go on in its conversation'],
-  turn_goal_given_up: ['目标没完成，轮次或时间已用完', 'Goal not reached: its rounds or time are used up'],
   turn_goal_waits: ['目标在等你审核变更', 'The goal waits for your review'],
   turn_goal_waits_body: [
     '应用「变更」里的改动后，会接着推进',

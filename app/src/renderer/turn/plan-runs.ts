@@ -86,17 +86,8 @@ export function syncPlanRunningFromList(plans: readonly ListedPlan[]) {
     if (runId && !planLiveRuns.has(id)) follow(id, runId, runningSessionId).fromList = true
 }
 
-const SHORTFALLS = {
-  'cut-off': 'automation_notice_cut_off',
-  'goes-on': 'automation_notice_goes_on',
-  'given-up': 'automation_notice_given_up',
-  blocked: 'automation_notice_blocked',
-  early: 'automation_notice_early',
-} as const
-
-function noticeOf({ ok, stopped, shortfall }: PlanRanPayload) {
+function noticeOf({ ok, stopped }: PlanRanPayload) {
   if (stopped) return ['automation_notice_stopped', 'info'] as const
-  if (shortfall) return [SHORTFALLS[shortfall], shortfall === 'goes-on' ? 'info' : 'warn'] as const
   return ok ? (['automation_notice_done', 'success'] as const) : (['automation_notice_failed', 'error'] as const)
 }
 

@@ -309,12 +309,12 @@ test("a queued turn that runs in one session does not hold up another session's 
   held.b1.resolve()
   expect(lastMessage(await model.received(4))).toContain('b2')
 
-  // Only in view does a queue go on, and whoever has left hears of it.
+  // Only in view does a queue go on.
   await submit(page, 'b3')
   const b = await viewedSession(page)
   await newChat(page)
   held.b2.resolve()
-  await page.getByText('后台任务已完成，排队的消息等你切回去').waitFor()
+  await page.getByText('后台任务已完成').waitFor()
   expect(model.requests).toHaveLength(4)
   await view(page, b)
   expect(lastMessage(await model.received(5))).toContain('b3')

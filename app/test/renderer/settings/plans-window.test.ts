@@ -223,7 +223,7 @@ test('a goal goes on by itself until its check passes, within its budget and unl
   await send(page, '一直修到测试通过')
   await shows('meta', '预算用尽 · 第 1/1 轮')
   await answered(page, '还不行')
-  await page.locator('.agent-toast-title', { hasText: '目标没完成，轮次或时间已用完' }).waitFor()
+  await page.locator('.agent-toast-title', { hasText: '任务未完成' }).last().waitFor()
   await shows('body', '验收通过 0/1 · 最近一次检查未通过')
   await shows('body', '1 failing')
   expect(textOfRequest(model.requests[3]!)).toContain('【当前目标】让测试通过')
@@ -252,7 +252,7 @@ test('a goal goes on by itself until its check passes, within its budget and unl
   await page.getByText('才开始').waitFor()
   await newChat(page)
   left.resolve()
-  await page.locator('.agent-toast-title', { hasText: '目标没完成，在它的对话里等你继续' }).waitFor()
+  await page.locator('.agent-toast-title', { hasText: '后台任务未完成' }).waitFor()
 })
 
 test('a goal whose objective changes during a round goes on with the new one', async () => {
@@ -275,17 +275,16 @@ test('a goal whose objective changes during a round goes on with the new one', a
   change.resolve()
   await round
   expect(storedPlans(app)).toMatchObject([{ lastRunOk: false, enabled: true, outcome: null }])
-  await noticed('目标未完成，接着推进')
+  await noticed('计划完成')
   await runIt()
   expect(storedPlans(app)).toMatchObject([{ lastRunOk: true, enabled: false, outcome: 'complete' }])
-  await noticed('计划完成')
   expect(textOfRequest(model.requests[2]!)).toContain('涂蓝')
 
   // A round that went well is no goal that was reached.
   const restart = 'zolvia.plansSave({ ...plan, enabled: true, budget: { maxAttempts: 1 } })'
   await page.evaluate(`zolvia.plansList().then(([plan]) => ${restart})`)
   await runIt()
-  await noticed('目标未完成，已停下')
+  await noticed('计划失败')
 })
 
 test('a plan that could not do its work does not pass for done', async () => {
@@ -295,7 +294,7 @@ test('a plan that could not do its work does not pass for done', async () => {
   const { page } = app
   await page.evaluate(`zolvia.plansSave({ name: '备份', prompt: 'x', rrule: 'FREQ=DAILY' })`)
   await page.evaluate('zolvia.plansList().then(([plan]) => zolvia.plansRunNow(plan.id))')
-  await page.getByText('计划没做完就停下了 · 备份', { exact: true }).waitFor()
+  await page.getByText('计划失败 · 备份', { exact: true }).waitFor()
   expect(storedPlans(app)).toMatchObject([{ enabled: true, lastRunOk: false }])
   for (const [text, finishReason, lastRunOk] of [
     ['备份好的有', 'stop', true],
@@ -310,14 +309,14 @@ test('a plan that could not do its work does not pass for done', async () => {
   script = [{ text: '✗ 备份盘没有接上' }]
   await openPlans(app)
   await page.locator('[data-run]').click()
-  await page.locator('#automation-hint', { hasText: '计划没做完就停下了 · 备份' }).waitFor()
+  await page.locator('#automation-hint', { hasText: '计划失败 · 备份' }).waitFor()
   await page.keyboard.press('Escape')
 
   // Nor does one whose host was away all the time, whatever the model makes of it.
   script = [step, { text: '连不上主机' }]
   const away = { name: '远程备份', prompt: 'x', trigger: 'idle', workspace: 'ssh://ann@127.0.0.1:1/srv' }
   await page.evaluate(`zolvia.plansSave(${JSON.stringify(away)}).then(({ plan }) => zolvia.plansRunNow(plan.id))`)
-  await page.getByText('计划没做完就停下了 · 远程备份', { exact: true }).waitFor()
+  await page.getByText('计划失败 · 远程备份', { exact: true }).waitFor()
   expect(storedPlans(app)[1]).toMatchObject({ enabled: true, lastRunOk: false }) // it is tried again
 
   // A goal waits longer each time, so that its rounds last until the host is back.
@@ -346,8 +345,10 @@ test('a plan that could not do its work does not pass for done', async () => {
   // A reminder that is tried out before its time is used up, and whoever counts on it is told.
   script = [{ text: '喝水' }]
   const early = JSON.stringify({ name: '试试', prompt: 'x', onceAt: '2999-01-01T09:00' })
-  await page.evaluate(`zolvia.plansSave(${early}).then(({ plan }) => zolvia.plansRunNow(plan.id))`)
-  await page.getByText('计划提前完成，原定时间不再执行 · 试试', { exact: true }).waitFor()
+  await page.evaluate(`zolvia.plansSave(${early})`)
+  await openPlans(app)
+  await page.locator('.grid-tile', { hasText: '试试' }).locator('[data-run]').click()
+  await page.locator('#automation-hint', { hasText: '原定时间不再执行' }).waitFor()
   expect(storedPlans(app).at(-1)).toMatchObject({ enabled: false, lastRunOk: true })
 
   // One whose folder was renamed keeps to it, whatever its conversation moves to: it has to be told another itself.

@@ -547,7 +547,6 @@ test('tasks of the agent service run in the window, each when its session is fre
   round.resolve()
   await until(() => ends().at(-1)).toMatchObject({ type: 'task.completed', summary: 'For bob.' })
   expect(ends().at(-1)).not.toHaveProperty('unfinished')
-  await page.locator('.agent-toast', { hasText: '已处理另一台机器的来信' }).waitFor()
 })
 
 test('messages go only once the files are back, also after a crash, and what others wrote is shown where it lies', async () => {

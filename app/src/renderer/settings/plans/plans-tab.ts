@@ -137,7 +137,7 @@ async function runPlan({ id, name, onceAt }: ListedPlan) {
   const result = await bridge.plansRunNow!(id).catch((error) => ({ ok: false, aborted: false, cutOff: false, error }))
   started.delete(id)
   if (result.aborted) setAutomationHint('automation_stopped')
-  else if (result.cutOff) setStatusLine($('automation-hint'), t('automation_notice_cut_off', name), false)
+  else if (result.cutOff) setStatusLine($('automation-hint'), t('automation_notice_failed', name), false)
   else if (result.ok) setAutomationHint(Date.parse(onceAt) > Date.now() ? 'automation_done_early' : 'automation_done')
   else showFailure('automation_failed', result.error)
 }

@@ -56,10 +56,8 @@ export async function openWorktreeReviewAfterPlan(runId: string, sessionId: stri
   updatePendingRow(sessionId, { ...run, live: false })
   if (await hasChangesToReview(run)) {
     waitForReview(run)
-    if (sessionId === currentSessionId) {
-      openWorktreeReviewPane()
-      showAgentToast(t('review_waiting'), t('review_waiting_body'), { variant: 'info' })
-    }
+    if (sessionId === currentSessionId) openWorktreeReviewPane()
+    showAgentToast(t('review_waiting'), t('review_waiting_body'), { variant: 'info' })
     return true
   }
   const isNotGit = getPendingWorktreeApply(sessionId)?.traceFallbackReason === 'not_git'
