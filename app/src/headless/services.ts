@@ -5,8 +5,8 @@ import type { PlanRecord, PlanRunResult } from '../agent/plans/plan-record.ts'
 import { AgentService } from '../entrances/agent-service.ts'
 import type { StartingCore } from '../entrances/core-start.ts'
 import { createLocalExecutor } from '../entrances/local-executor.ts'
-import { planDueEvent, planEndEvent } from '../entrances/mobile/plan-end.ts'
 import { bootPeerRuntime } from '../entrances/peer/boot.ts'
+import { tellPhonesOfPlan } from '../entrances/plans/plan-end.ts'
 import { createServices } from '../entrances/services.ts'
 import { outliveUpgrades } from '../foundation/base/late-pieces.ts'
 import { messageOf } from '../foundation/base/unknown-value.ts'
@@ -118,11 +118,9 @@ export async function assembleServices(options: HeadlessServiceOptions) {
     gateway.start()
     const peer = bootPeerRuntime(services, { agentService, unattended: true, isBrief: options.isBrief })
     let web: WebUi | undefined
-    const onFinished = (plan: PlanRecord, result: PlanRunResult) =>
-      web?.mobileBridge.broadcast(planEndEvent(plan, result))
-    const onHeldUp = (plan: PlanRecord) => web?.mobileBridge.broadcast(planDueEvent(plan))
+    const onFinished = (plan: PlanRecord, result: PlanRunResult) => tellPhonesOfPlan(agentService, plan, result)
     const plans = options.plans
-      ? (await import('../entrances/plans/runtime.ts')).bootPlansRuntime(services, { onFinished, onHeldUp })
+      ? (await import('../entrances/plans/runtime.ts')).bootPlansRuntime(services, { onFinished })
       : null
     if (plans) log.info('定时计划调度器已启动')
 

@@ -88,7 +88,7 @@ export async function startMainServices({ userData, log, shell, core, quit }: De
   common.turnServices.afterAgentRun = knowledge.afterAgentRun
   common.turnServices.onTurnEvent = (event) => frame.windowTray.sendRendererEvent('agent:background-turn', event)
   quit.onStep('knowledge', knowledge.stopSchedule)
-  const plans = startPlans(common, frame, mobileBridge)
+  const plans = startPlans(common, frame, agentService)
   quit.onStep('plans', plans.stop)
   const alive = startAlive(common, frame, plans)
   quit.onStep('heartbeat', alive.stop)
@@ -134,10 +134,7 @@ function joinToWindow({ gateway, agentService, mobileBridge, peer, windowTray, g
   )
   setLateSandboxApprovalHandler((requestId, decision) => gateway.applyLateSandboxApproval(requestId, decision))
   mobileBridge.onPresence = (anyPaired) => windowTray.sendRendererEvent('mobile:paired', anyPaired)
-  peer?.onEvent((event) => {
-    windowTray.sendRendererEvent('peer:event', event)
-    if (event.kind === 'reply-stored') mobileBridge.broadcast({ channel: 'peer', event })
-  })
+  peer?.onEvent((event) => windowTray.sendRendererEvent('peer:event', event))
   agentService.setExecutor((task) =>
     windowTray.sendRendererAgentService('agent-service:submit-task', task, () =>
       agentService.abandonTask(task.requestId),

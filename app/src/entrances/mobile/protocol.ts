@@ -1,19 +1,10 @@
 // What a phone and the bridge say to each other: one JSON object in each WebSocket message.
 import type { Failure } from '../../foundation/base/coded-error.ts'
-import type { PeerEvent } from '../../services/peer/events.ts'
 import type { AgentService, AgentServiceEvent } from '../agent-service.ts'
-import type { planDueEvent, planEndEvent } from './plan-end.ts'
 
 export type ServiceInfo = ReturnType<AgentService['info']>
 export type PhoneSpeechSettings = ReturnType<AgentService['getSpeechSettings']>
-export type PlanEndEvent = ReturnType<typeof planEndEvent>
-export type PlanDueEvent = ReturnType<typeof planDueEvent>
-export type PhoneEvent =
-  | AgentServiceEvent
-  | PlanDueEvent
-  | PlanEndEvent
-  | ({ type: 'settings.speech'; at: number } & PhoneSpeechSettings)
-  | { type?: undefined; channel?: 'peer'; event: PeerEvent }
+export type PhoneEvent = AgentServiceEvent | ({ type: 'settings.speech'; at: number } & PhoneSpeechSettings)
 
 export type PhoneFailure = Pick<Failure, 'code' | 'message'>
 export type Outcome = { ok: true; data?: unknown } | { ok: false; error: PhoneFailure }

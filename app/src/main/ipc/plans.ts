@@ -6,8 +6,8 @@ import type { PlanRecord, PlanRunResult } from '../../agent/plans/plan-record.ts
 import { neverRuns } from '../../agent/plans/recurrence.ts'
 import type { Handlers } from '../../bridge/channel.ts'
 import type { PLAN_CHANNELS, PlanRanPayload } from '../../bridge/channels/plans.ts'
-import type { MobileBridge } from '../../entrances/mobile/mobile-bridge.ts'
-import { planDueEvent, planEndEvent } from '../../entrances/mobile/plan-end.ts'
+import type { AgentService } from '../../entrances/agent-service.ts'
+import { isPlanDone, tellPhonesOfPlan } from '../../entrances/plans/plan-end.ts'
 import { bootPlansRuntime, type PlansRuntime } from '../../entrances/plans/runtime.ts'
 import type { Services } from '../../entrances/services.ts'
 import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
@@ -18,14 +18,10 @@ import { replyOf } from './reply.ts'
 const NOTICE_MAX_CHARS = 200
 const GOAL_ACTIONS = { pause: pauseGoal, resume: resumeGoal, clear: clearGoal }
 
-/** Neither what was cut off nor a goal that is given up, which has switched its plan off. */
-const isPlanDone = ({ enabled }: PlanRecord, { ok, cutOff, outcome = 'complete' }: PlanRunResult) =>
-  ok && !cutOff && (outcome === 'complete' || enabled)
-
 export function startPlans(
   services: Services,
   { windowTray, trayNotify }: DesktopFrame,
-  phones: Pick<MobileBridge, 'broadcast'>,
+  agentService: AgentService,
 ): PlansRuntime {
   function notifyScheduledPlanTray(plan: PlanRecord, result: PlanRunResult) {
     const { ok, summary, error } = result
@@ -39,7 +35,6 @@ export function startPlans(
     onHeldUp(plan) {
       const title = `到点了，等对话空闲、模型连得上时执行 · ${plan.name}`
       void trayNotify.notifyUpdateTray(title, plan.prompt.slice(0, NOTICE_MAX_CHARS))
-      phones.broadcast(planDueEvent(plan))
     },
     onMissed: (missed) =>
       void trayNotify.notifyUpdateTray('程序关闭期间，这些计划没有执行', missed.map(({ name }) => name).join(' · ')),
@@ -56,7 +51,7 @@ export function startPlans(
         summary,
         error,
       } satisfies PlanRanPayload)
-      phones.broadcast(planEndEvent(plan, result))
+      tellPhonesOfPlan(agentService, plan, result)
     },
   })
   services.toolServices.plansCreateFromText = plans.createFromText

@@ -48,8 +48,6 @@ export const PHONE_TEXTS = {
   ],
   running: ['执行中', 'Running'],
   task_complete: ['任务完成', 'Task completed'],
-  plan_due: ['到点了，等对话空闲、模型连得上时执行', 'Due now. It waits for its conversation or a model'],
-  peer_replied: ['另一台电脑有了回复', 'Another computer has replied'],
   task_unfinished: ['任务还没有做完，发送「继续」可以接着做', 'Not finished yet: send "continue" to go on'],
   task_unapplied: [
     '已完成，改动要在电脑上确认后才会写入',

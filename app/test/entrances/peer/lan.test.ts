@@ -222,7 +222,7 @@ test('three agents find each other, talk, lease and meet in a room; one is kille
   expect((await questions(app.page)).join()).toContain('bob answers back')
 })
 
-test('a phone shows what another computer answers after the task that had asked it', async () => {
+test('a phone shows what another computer has answered, and takes it for no task left undone', async () => {
   const lan = await startLan()
   const host = await lan.addHost()
   const app = await startDesktop(echo('ann'), {
@@ -240,8 +240,10 @@ test('a phone shows what another computer answers after the task that had asked 
   const toSessionId = await viewedSession(app.page)
   const ann = { host: '127.0.0.1', port: await host.bringOut(17350) }
   await sendPlainly('dan', ann, { type: 'reply', text: 'It is in the cellar', to: { sessionId: toSessionId } })
-  await phone.shows('#voice-toast', '另一台电脑有了回复')
-  await phone.shows('.bubble', 'It is in the cellar')
+  await until(async () => {
+    await phone.page.evaluate('dispatchEvent(new Event("focus"))')
+    return phone.page.innerText('#messages')
+  }).toContain('It is in the cellar')
 
   // What another machine has said or been told is nothing that this one has left undone, or is to do.
   async function showsNoOpenTask(text: string) {

@@ -481,11 +481,9 @@ test('a phone dictates, reads aloud and lends its camera, and learns no key', as
 
 test('a phone is told what a plan has answered, and not of each round of a goal, but of its end in a restart', async () => {
   const plan = { name: 'Pills', prompt: 'Remind me', onceAt: '2100-01-01T09:00:00' }
-  const research = Promise.withResolvers()
   const app = await startDesktop([
     { toolCalls: [{ name: 'plan_create', args: plan }] },
     { text: 'I will' },
-    { text: 'Found a lot', holdEnd: research.promise },
     { text: 'Take your pills' },
     { toolCalls: [{ name: 'goal_start', args: { objective: 'It is green', checks: ['false'] } }] },
     { text: 'Round one' },
@@ -495,14 +493,8 @@ test('a phone is told what a plan has answered, and not of each round of a goal,
   const { page, shows, ...phone } = await startPhone(await pairingAddress(app))
   await phone.send('Remind me of my pills')
   await shows('[data-message-id]', 'I will')
-  await phone.send('Meanwhile, look into this')
-  await shows('.msg-answer-pending', 'Found a lot')
-  const soon = '{ ...plan, onceAt: new Date(Date.now() + 3000).toJSON() }'
-  await app.page.evaluate(`zolvia.plansList().then(([plan]) => zolvia.plansSave(${soon}))`)
-  await shows('#voice-toast', /Pills\s+到点了/)
-  research.resolve(null)
+  await app.page.evaluate('zolvia.plansList().then(([plan]) => zolvia.plansRunNow(plan.id))')
   await shows('[data-message-id]', 'Take your pills')
-  await shows('#voice-toast', /Pills\s+任务完成/)
 
   await page.evaluate('window.ZolvarApp = { notify: (title) => (window.told ??= []).push(title) }')
   await phone.send('Work until it is green')

@@ -1,7 +1,6 @@
 // Follows the computer's tasks: by its events, and by asking when some may have been missed.
 import type { AgentServiceEvent } from '../../../entrances/agent-service.ts'
-import type { PhoneEvent, PlanDueEvent, PlanEndEvent, ServiceInfo } from '../../../entrances/mobile/protocol.ts'
-import type { PeerEvent } from '../../../services/peer/events.ts'
+import type { PhoneEvent, ServiceInfo } from '../../../entrances/mobile/protocol.ts'
 import { sheetFollower } from '../frame/follow-scroll.ts'
 import { notify, showFailure, showToast } from '../frame/toast.ts'
 import { t } from '../language.ts'
@@ -96,45 +95,12 @@ function endRun(event: AgentServiceEvent & { type: keyof typeof END_TEXTS }) {
   notify(t(type === 'task.completed' ? text : 'app_title'), cleanAssistantContent(summary || error || ''))
 }
 
-/** It ran by itself, also in the conversation in view, and is no task that the page follows. */
-function showPlanEnd({ sessionId, name, ok, unfinished, summary, isAwaited }: PlanEndEvent) {
-  if (sessionId === shownSessionId()) catchUp()
-  else scheduleSessionListRefresh()
-  if (!isAwaited) return
-  const title = `${name}\n${t(!ok ? 'task_failed' : unfinished ? 'task_unfinished' : 'task_complete')}`
-  showToast(title)
-  notify(title, cleanAssistantContent(summary))
-}
-
-/** Whoever asked for it here may be waiting for this very moment. */
-function showPlanDue({ name, prompt, isAwaited }: PlanDueEvent) {
-  if (!isAwaited) return
-  const title = `${name}\n${t('plan_due')}`
-  showToast(title)
-  notify(title, prompt)
-}
-
-/** A turn that still waits for it tells of it itself. */
-function showPeerReply({ sessionId, text }: PeerEvent & { kind: 'reply-stored' }) {
-  if (isRunningIn(sessionId)) return
-  if (sessionId === shownSessionId()) catchUp()
-  else scheduleSessionListRefresh()
-  const title = [titleOfSession(sessionId), t('peer_replied')].filter(Boolean).join('\n')
-  showToast(title)
-  notify(title, text)
-}
-
 export function handleEvent(event: PhoneEvent) {
   if (event.type === 'settings.speech') {
     applySpeechSettings(event)
     return renderMessages()
   }
-  if (event.type === 'plan.due') return showPlanDue(event)
-  if (event.type === 'plan.ended') return showPlanEnd(event)
-  if (!event.type) {
-    if (event.channel === 'peer' && event.event.kind === 'reply-stored') showPeerReply(event.event)
-    return // the others are meant for the window's pages in a browser, which share this socket
-  }
+  if (!event.type) return // meant for the window's pages in a browser, which share this socket
   noteHeard(event.at)
   const sessionId = event.sessionId ?? shownSessionId()
   if (!event.ofPeer) showSession(shownSessionId() || sessionId)

@@ -1,0 +1,20 @@
+// How the run of a plan has ended, and what phones hear of it.
+import type { PlanRecord, PlanRunResult } from '../../agent/plans/plan-record.ts'
+import type { AgentService } from '../agent-service.ts'
+
+/** Neither what was cut off nor a goal that is given up, which has switched its plan off. */
+export const isPlanDone = ({ enabled }: PlanRecord, { ok, cutOff, outcome = 'complete' }: PlanRunResult) =>
+  ok && !cutOff && (outcome === 'complete' || enabled)
+
+/** What was asked for in a conversation is awaited there: it ends like a turn of it. A goal that goes on has not ended. */
+export function tellPhonesOfPlan(
+  agentService: Pick<AgentService, 'completeTask'>,
+  plan: PlanRecord,
+  result: PlanRunResult,
+) {
+  const { deliver, trigger, enabled } = plan
+  if (!deliver.isChat || result.aborted || (trigger === 'goal' && enabled)) return
+  const status = !result.ok ? 'failed' : isPlanDone(plan, result) ? 'completed' : 'blocked'
+  const sessionId = result.sessionId || deliver.sessionId
+  agentService.completeTask({ requestId: '', sessionId, status, summary: result.summary, error: result.error })
+}
