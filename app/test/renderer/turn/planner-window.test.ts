@@ -106,7 +106,7 @@ test('sub-agents show as live cards, in their tabs and in the graph, and stay wi
   await textsOf(page, '#subagent-panel-meta').toEqual(['1 个 · 1 运行中'])
   await page.locator('.msg-thinking-subagent-detail').first().click()
   await textsOf(page, '#subagent-panel-detail-title').toEqual(['调研子 Agent #1 · 快的'])
-  await page.click('#trace-pane-latest')
+  for (const tab of ['files', 'subagents']) await page.click(`[data-side-tab=${tab}]`)
   await textsOf(page, '#subagent-panel-detail-title').toEqual(['调研子 Agent #1 · 不回来的'])
   await page.click('#composer-send-btn')
   await answered(page, '已停止生成。')

@@ -10,11 +10,6 @@ export const TRACE_PANE_LABELS = {
     'The sub-agents of this run, each with its whole thinking',
   ],
   trace_mode_graph: ['轨迹图', 'Graph'],
-  trace_latest: ['回到最新一轮', 'Latest turn'],
-  trace_latest_tooltip: [
-    '这里是较早一轮的轨迹，点击显示最新一轮',
-    'This is the trace of an earlier turn. Show the latest one.',
-  ],
   subagents_tabs: ['本次运行的子代理', 'The sub-agents of this run'],
   subagents_running: ['%d 个 · %d 运行中', '%d · %d running'],
   subagents_ended: ['%d 个 · 已结束', '%d · ended'],

@@ -18,8 +18,6 @@ export interface SubagentPanelSnapshot {
   runKey: object
   trace: readonly TraceEntry[]
   running: boolean
-  /** It is an earlier turn's, and the session has a newer one to show. */
-  isEarlier: boolean
   selection?: string
 }
 
@@ -56,9 +54,6 @@ export function showLatestRun() {
 export function readSubagentPanelSnapshot(): SubagentPanelSnapshot {
   const shown = sessions.get(currentSessionId) ?? NO_RUN
   const { trace, askedTrace, selection } = shown
-  if (askedTrace) {
-    const isEarlier = trace.length > 0 && !trace.some((row) => askedTrace.includes(row))
-    return { runKey: askedTrace, trace: askedTrace, running: false, isEarlier, selection }
-  }
-  return { runKey: shown, trace, running: isSessionSending(currentSessionId), isEarlier: false, selection }
+  const running = !askedTrace && isSessionSending(currentSessionId)
+  return { runKey: askedTrace ?? shown, trace: askedTrace ?? trace, running, selection }
 }

@@ -24,7 +24,6 @@ function renderSubagentPanel() {
   if (!isPaneVisible('subagents')) return
   const snapshot = readSubagentPanelSnapshot()
   renderSubagentMeta(snapshot)
-  $('trace-pane-latest').hidden = !snapshot.isEarlier
   if (tracePaneMode === 'graph') renderTraceGraph(snapshot)
   else renderSubagentView(snapshot)
 }
@@ -66,15 +65,12 @@ export function onSubagentsPanelHidden() {
   clearInterval(pollTimer)
   clearTimeout(refreshTimer)
   pollTimer = refreshTimer = 0
+  showLatestRun()
 }
 
 export function initSubagentPaneModes() {
   for (const button of modeButtons())
     button.addEventListener('click', () => setTracePaneMode(button.dataset.mode === 'graph' ? 'graph' : 'subagents'))
-  $('trace-pane-latest').addEventListener('click', () => {
-    showLatestRun()
-    renderSubagentPanel()
-  })
   bindArrowKeys($('trace-pane-modes'))
   bindArrowKeys($('subagent-panel-tabs'))
   initTraceGraph(() => setTracePaneMode('subagents'))
