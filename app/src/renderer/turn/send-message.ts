@@ -4,7 +4,6 @@ import { createTraceRunId } from '../../foundation/messages/run-events.ts'
 import type { AskingPeer } from '../../services/peer/letters.ts'
 import { appendBubble } from '../chat/bubbles/bubbles.ts'
 import { cleanupStaleSessionRun } from '../chat/live-run.ts'
-import { showSendNeedsModel } from '../chat/no-model-hint.ts'
 import { renderChatFromMessages } from '../chat/render-chat.ts'
 import type { PendingAttachment } from '../composer/attachments/pending-attachment.ts'
 import { attachmentNeedsVision, resolveComposerModelForSend } from '../composer/model-pick/resolve-model.ts'
@@ -26,6 +25,7 @@ import { syncComposerForActiveSession } from '../sessions/composer-sync.ts'
 import { catchUpWithLedger } from '../sessions/load-session.ts'
 import { getSessionMessageCache } from '../sessions/message-cache.ts'
 import { isSessionSwitchInFlight } from '../sessions/switch-session.ts'
+import { t } from '../ui/i18n.ts'
 import { createTaskEndReporter, rejectAgentServiceTask } from './agent-service-tasks.ts'
 import { hasPausedRun } from './continue-state.ts'
 import { AGENT_RUNTIME_UNAVAILABLE, isZolvarCoreReady } from './loop/agent-runtime.ts'
@@ -136,7 +136,7 @@ function gateSendMessage(text: string, sessionId: string, fromQueue: boolean) {
   cleanupStaleSessionRun(sessionId)
   const pick = resolveComposerModelForSend(text, { hasImages: attachmentNeedsVision(), sessionId })
   if (!pick.model || !pick.apiConfig.baseUrl) {
-    showSendNeedsModel()
+    appendBubble('assistant', t('chat_no_model'), { error: true })
     return { refusal: '尚未配置可用模型' }
   }
   const isBusy = startingSends.has(sessionId) || withdrawingSessions.has(sessionId)

@@ -110,18 +110,21 @@ test('a second card leaves the first in its place, and a double click allows one
   expect([await cards.count(), existsSync(join(workspace, 'second.txt'))]).toEqual([1, false])
 })
 
-test('without a model a chat leads to the settings, also after a refused send, which Enter then repeats', async () => {
+test('without a model an empty chat leads to the settings, a send is refused, and Enter then repeats it', async () => {
   const { page, model } = await startDesktop([{ text: '你好！' }], { settings: null })
-  await page.fill('#chat-input', '你好')
-  await page.press('#chat-input', 'Enter')
-  await page.locator('#chat-no-model.after-refusal').click()
+  await page.click('#chat-no-model')
+  await page.keyboard.press('Escape')
+  await page.keyboard.type('你好')
+  await page.keyboard.press('Enter')
+  await page.locator('.msg.error', { hasText: '尚未配置可用模型' }).waitFor()
+  expect(await page.isVisible('#chat-no-model')).toBe(false)
+  await page.evaluate(`dispatchEvent(new CustomEvent('zolvar:open-model-settings'))`)
   await page.click('#defined-model-add')
   const fields = { name: 'm', 'base-url': model.baseUrl, 'api-key': 'k' }
   for (const [id, value] of Object.entries(fields)) await page.fill(`#defined-model-editor-${id}`, value)
   await page.click('#defined-model-editor-save')
   await page.locator('#defined-model-list').getByText('m', { exact: true }).waitFor()
   await page.keyboard.press('Escape')
-  expect(await page.isVisible('#chat-no-model')).toBe(false)
   await page.keyboard.press('Enter')
   await answered(page, '你好！')
 })

@@ -266,7 +266,7 @@ test('an input method keeps its Enter, a mention goes by keyboard, and a refused
   await page.dispatchEvent('#chat-input', 'drop', { dataTransfer })
   await texts(page, '.attachment-name').toEqual(['note.txt'])
   await page.press('#chat-input', 'Enter')
-  await page.locator('#chat-no-model.after-refusal').waitFor()
+  await page.locator('.msg.error', { hasText: '尚未配置可用模型' }).waitFor()
   await input().toBe('你好\n@Codebase ')
   await texts(page, '.attachment-name').toEqual(['note.txt'])
 
