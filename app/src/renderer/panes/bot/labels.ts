@@ -177,10 +177,6 @@ export const PEER_LABELS = {
     '已发出，但没有收到回执：对方可能正在处理。一直没有回音时，把同样的内容再发一次；它不会被处理两遍',
     'Sent, but there was no receipt: it may be at work already. If no answer comes, send the same text again; it will not be carried out twice',
   ],
-  peer_why_cut: [
-    '发送途中程序退出了，不知道对方有没有收到；没有回音就再发一次',
-    'The program ended while sending it, so it may not have arrived; send it again if no answer comes',
-  ],
   peer_why_session_gone: [
     '这个会话在本地记忆库里已经不存在了；从「连接 → Agent 互通」重新打开对话即可继续',
     'This conversation no longer exists in the local memory store; reopen it from Connect → Agent mesh to continue',

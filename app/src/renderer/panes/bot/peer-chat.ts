@@ -49,16 +49,6 @@ const readUndelivered = () => fieldsOf(readStoredJson('peerUndelivered'))
 const storeUndelivered = (sessionId: string, reason: string) =>
   writeStored('peerUndelivered', JSON.stringify({ ...readUndelivered(), [sessionId]: reason || undefined }))
 
-/** The sessions whose message is on its way to the peer. */
-const underWay = new Set<string>()
-
-/** An answer proves that a message has arrived of which nobody knew. */
-export function notePeerReply(sessionId: string) {
-  if (underWay.has(sessionId) || readUndelivered()[sessionId] !== t('peer_why_cut')) return
-  storeUndelivered(sessionId, '')
-  renderPeerSessionRow()
-}
-
 /** Whoever waits for an answer is told why none comes. */
 export function notePeerGone(peerId: string) {
   for (const sessionId of unanswered)
@@ -88,15 +78,13 @@ export async function sendPeerSessionText(
     return false
   }
   unanswered.add(sessionId)
-  underWay.add(sessionId)
-  storeUndelivered(sessionId, t('peer_why_cut')) // for the next start, should this page end before it knows more
+  storeUndelivered(sessionId, '')
   const [answer] = await Promise.all([
     answerOf(bridge.peerSendSession({ sessionId, text })),
     refreshSessionAfterBackgroundTurn(sessionId),
   ])
   const mayArrive = answer.ok || MAY_ARRIVE.includes(answer.error)
-  underWay.delete(sessionId)
-  storeUndelivered(sessionId, mayArrive ? '' : reasonOf(answer, WHY_UNDELIVERED))
+  if (!mayArrive) storeUndelivered(sessionId, reasonOf(answer, WHY_UNDELIVERED))
   renderPeerSessionRow()
   if (!answer.ok) {
     const reason = reasonOf(answer, WHY_UNDELIVERED)
@@ -123,7 +111,7 @@ export function renderPeerSessionRow() {
   $('peer-session-row').hidden = !isBound
   if (!isBound) return
   const name = peerNameOfSession(currentSessionId)
-  const lost = underWay.has(currentSessionId) ? '' : textOf(readUndelivered()[currentSessionId])
+  const lost = textOf(readUndelivered()[currentSessionId])
   setTextIfChanged(
     $('peer-session-text'),
     lost ? t('peer_session_undelivered', name, lost) : t('peer_session_bound', name),

@@ -13,13 +13,7 @@ import { $, setTextIfChanged } from '../../ui/dom.ts'
 import { t } from '../../ui/i18n.ts'
 import { showAgentToast } from '../../ui/toast.ts'
 import { answerOf, reasonOf } from './peer-calls.ts'
-import {
-  notePeerGone,
-  notePeerReply,
-  renderPeerSessionRow,
-  showStoredPeerMessage,
-  unlinkViewedSession,
-} from './peer-chat.ts'
+import { notePeerGone, renderPeerSessionRow, showStoredPeerMessage, unlinkViewedSession } from './peer-chat.ts'
 import { initPeerList, renderPeerList } from './peer-list.ts'
 import { initPeerSettings, renderPeerSettings } from './peer-settings.ts'
 import { applyPeerBindings, peerApplyStatus, peerNameForId, sessionsOfPeers } from './peer-state.ts'
@@ -86,7 +80,6 @@ function routePeerEvent(event: PeerEvent) {
     }
     case 'inbound-stored':
     case 'reply-stored':
-      if (event.kind === 'reply-stored') notePeerReply(event.sessionId)
       showStoredPeerMessage(event.sessionId)
       return loadRoomTimeline()
     case 'peers-changed':
