@@ -31,7 +31,6 @@ import { endDictationBeforeSend } from './voice/voice-input.ts'
 
 /** Safari ends the composition before it reports the Enter that confirmed it, and marks that key with this code. */
 const INPUT_METHOD_KEY_CODE = 229
-const WAIT_NOTE_MS = 700
 
 function handleComposerSendError(error: unknown) {
   if (isUserAbortError(error)) return
@@ -88,11 +87,7 @@ const awaitingAttachments = new Set<string>()
 async function submitOnceAdded(sessionId: string, added: Promise<boolean>) {
   if (awaitingAttachments.has(sessionId)) return
   awaitingAttachments.add(sessionId)
-  const note = setTimeout(showAgentToast, WAIT_NOTE_MS, t('composer_adding'), t('composer_adding_body'), {
-    variant: 'info',
-  })
   const isComplete = await added
-  clearTimeout(note)
   awaitingAttachments.delete(sessionId)
   if (!isComplete) return
   if (sessionId === currentSessionId) chatForm.requestSubmit()

@@ -8,8 +8,6 @@ export const COMPOSER_LABELS = {
   composer_send_failed: ['发送失败：%s', 'Sending failed: %s'],
   composer_cannot_send_now: ['暂时无法发送', 'Can’t send just now'],
   composer_not_sent: ['消息没有发出', 'The message was not sent'],
-  composer_adding: ['附件还在添加', 'The attachments are still being added'],
-  composer_adding_body: ['完成后自动发送', 'The message goes out with them'],
   composer_deleted: ['此对话已在别处删除', 'This conversation was deleted elsewhere'],
   composer_deleted_body: ['消息已放到新对话里，可再次发送', 'Your message is in a new one, ready to be sent'],
   composer_left_while_sending: [
