@@ -34,11 +34,6 @@ export const TURN_LABELS = {
     '另一个窗口已在此会话中发送了新消息',
     'Another window has sent a newer message in this conversation',
   ],
-  turn_goal_waits: ['目标在等你审核变更', 'The goal waits for your review'],
-  turn_goal_waits_body: [
-    '应用「变更」里的改动后，会接着推进',
-    'It goes on once you have applied what is under “Changes”',
-  ],
   turn_remote_healed: ['远程连接已恢复', 'The remote connection is back'],
   turn_remote_healed_ssh: ['SSH 与 Remote Agent 已重新就绪', 'SSH and the remote agent are ready again'],
   turn_remote_healed_agent: ['Remote Agent 隧道已重新就绪', 'The remote agent is ready again'],

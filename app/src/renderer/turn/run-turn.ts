@@ -148,9 +148,8 @@ async function runSegmentToItsEnd(turn: SendTurnState, fc: AgentRunFrame, option
   } finally {
     finalizeSendAgentRun(turn)
   }
-  const next = goalGoesOn && nextGoalTurn(turn.runSessionId)
-  if (next === 'begins') setTimeout(startGoalTurn, 0, turn.runSessionId) // its bubble and the queue settle first
-  if (next === 'awaits-review') showAgentToast(t('turn_goal_waits'), t('turn_goal_waits_body'), { variant: 'info' })
+  if (goalGoesOn && nextGoalTurn(turn.runSessionId) === 'begins')
+    setTimeout(startGoalTurn, 0, turn.runSessionId) // its bubble and the queue settle first
   if (fc.plannerHasRun && !planHasAnswered) await offerToResumePlan(turn)
 }
 
