@@ -30,10 +30,6 @@ export const TURN_LABELS = {
     'You have left the conversation, or another task is using it. Go back to it and continue again.',
   ],
   turn_nothing_to_continue: ['没有可恢复的任务', 'There is no paused task'],
-  turn_overtaken: [
-    '另一个窗口已在此会话中发送了新消息',
-    'Another window has sent a newer message in this conversation',
-  ],
   turn_remote_healed: ['远程连接已恢复', 'The remote connection is back'],
   turn_remote_healed_ssh: ['SSH 与 Remote Agent 已重新就绪', 'SSH and the remote agent are ready again'],
   turn_remote_healed_agent: ['Remote Agent 隧道已重新就绪', 'The remote agent is ready again'],

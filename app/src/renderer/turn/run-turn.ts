@@ -130,7 +130,7 @@ async function leaveOvertakenTurn(turn: SendTurnState) {
   const { runSessionId: sessionId } = turn
   finalizeSendAgentRun(turn)
   turn.notifyAgentServiceDone({ status: 'stopped', trace: [] })
-  showAgentToast(t('turn_cannot_continue'), t('turn_overtaken'), { variant: 'warn' })
+  showAgentToast(t('turn_cannot_continue'), t('turn_nothing_to_continue'), { variant: 'warn' })
   await refreshSessionAfterBackgroundTurn(sessionId)
 }
 

@@ -131,7 +131,7 @@ test('from no model to a turn and its undo, in a folder of the server; no page o
   await send(tab, '做别的')
   await answered(tab, '换一件')
   await page.click('.msg-continue-row button')
-  await page.getByText('另一个窗口已在此会话中发送了新消息').waitFor()
+  await page.getByText('没有可恢复的任务').waitFor()
   await answered(page, '换一件')
   expect(await texts()).toEqual(['三写', expect.stringMatching(/^断了\n\n上一轮没有收尾.*c\.txt/s), '做别的', '换一件'])
 
