@@ -25,10 +25,6 @@ export const TURN_LABELS = {
     'A task was cut off. Click “Continue”, or press Enter in the empty input, to go on from there; anything else starts a new task.',
   ],
   turn_cannot_continue: ['无法继续', 'Can’t continue'],
-  turn_not_continued: [
-    '对话已切换，或另一个任务正在使用它。请回到该对话再点「继续」。',
-    'You have left the conversation, or another task is using it. Go back to it and continue again.',
-  ],
   turn_nothing_to_continue: ['没有可恢复的任务', 'There is no paused task'],
   turn_remote_healed: ['远程连接已恢复', 'The remote connection is back'],
   turn_remote_healed_ssh: ['SSH 与 Remote Agent 已重新就绪', 'SSH and the remote agent are ready again'],

@@ -28,18 +28,15 @@ function askingPeer() {
   return askingPeerIn(questions.filter((text) => text !== RESUME_TURN_LABEL))
 }
 
-/** Whoever has gone to another conversation in that moment would wait for a run that never began. */
 async function resumeFromCheckpoint(sessionId: string) {
   const resumeFromRunId = getPendingResumeCheckpoint(sessionId)
-  let reason = t('turn_not_continued')
   try {
     // It is this machine's agent that goes on, also where the user's words go to a peer.
     const own = { peerId: '', peer: resumeFromRunId ? undefined : askingPeer() }
-    if (await sendMessage(RESUME_TURN_LABEL, { sessionId, attachments: [], resumeFromRunId, ...own })) return
+    await sendMessage(RESUME_TURN_LABEL, { sessionId, attachments: [], resumeFromRunId, ...own })
   } catch (error) {
-    reason = messageOf(error)
+    showAgentToast(t('turn_cannot_continue'), messageOf(error), { variant: 'warn' })
   }
-  showAgentToast(t('turn_cannot_continue'), reason, { variant: 'warn' })
 }
 
 export async function resumeAgentToolLoop(): Promise<void> {
