@@ -50,7 +50,6 @@ function tryCommitComposerQueueEdit(): boolean {
 async function moveToNewChat(content: ComposerContent) {
   await createNewSession()
   putBackComposerContent(currentSessionId, content)
-  showAgentToast(t('composer_deleted'), t('composer_deleted_body'), { variant: 'warn' })
 }
 
 async function send(text: string, content: ComposerContent) {

@@ -8,8 +8,6 @@ export const COMPOSER_LABELS = {
   composer_send_failed: ['发送失败：%s', 'Sending failed: %s'],
   composer_cannot_send_now: ['暂时无法发送', 'Can’t send just now'],
   composer_not_sent: ['消息没有发出', 'The message was not sent'],
-  composer_deleted: ['此对话已在别处删除', 'This conversation was deleted elsewhere'],
-  composer_deleted_body: ['消息已放到新对话里，可再次发送', 'Your message is in a new one, ready to be sent'],
   composer_left_while_sending: [
     '它还在准备时你切换了对话，内容已放回原来的输入框',
     'You left its conversation while it was being prepared. It is back in the message box there',
