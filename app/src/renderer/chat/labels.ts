@@ -101,7 +101,6 @@ export const CHAT_LABELS = {
   chat_clarify_chosen: ['已选择：%s', 'Chosen: %s'],
 
   // The sandbox's question
-  approval_title_command: ['Agent 想运行一条命令', 'The agent asks to run a command'],
   approval_asker_user: ['由你的对话「%s」发起', 'Asked in your conversation “%s”'],
   approval_asker_phone: ['由你的手机发起 · 对话「%s」', 'Asked from your phone, in the conversation “%s”'],
   approval_asker_peer: ['由另一台机器的 Agent「%s」发起', 'Asked by another machine’s agent, “%s”'],

@@ -154,10 +154,8 @@ test('a channel is set up, answers its chats in sessions and workspaces of their
   const turn = Promise.withResolvers<void>()
   script.push(call('host_exec', { command: `rm -rf ${photos}` }), { text: 'kept them', holdEnd: turn.promise })
   wecom.message('delete', textFrom('eve', 'delete the photos'))
-  const card = page.getByRole('alertdialog', { name: 'Agent 想运行一条命令' })
-  expect(await card.innerText()).toMatch(
-    /由聊天频道「研发群-.*」里的 eve 发起.*rm -rf \S+photos.*不再询问： \S+\s+拒绝/s,
-  )
+  const card = page.getByRole('alertdialog', { name: /^Agent 想执行一次/ })
+  expect(await card.innerText()).toMatch(/由聊天频道「研发群-.*」里的 eve 发起.*rm -rf \S+photos.*只对这一次操作有效/s)
   await card.getByRole('button', { name: '拒绝' }).click()
   const folder = page.locator('.history-folder-group:has(.history-row.thinking)')
   await folder.locator('.history-folder-toggle').click()

@@ -60,10 +60,7 @@ function buildSandboxApprovalCard(request: Partial<SandboxQuestion>, conversatio
   const mode = request.mode || 'workspace-write'
   const category = request.category || 'write'
   const categoryLabel = labelIn(SANDBOX_CATEGORY_LABEL, category)
-  const isCommand = tool === 'host_exec'
-  const title = isCommand
-    ? t('approval_title_command')
-    : t('approval_title', categoryLabel ?? t('approval_category_other'))
+  const title = t('approval_title', categoryLabel ?? t('approval_category_other'))
   const who = unmasked(askerText(asker, conversation))
   const facts = [t('approval_mode', labelIn(SANDBOX_MODE_LABEL, mode) ?? mode), tool && t('approval_tool', tool)]
   // Nobody should allow a command believing that they have seen all of it.
