@@ -23,10 +23,8 @@ export const SESSIONS_LABELS = {
       'To only take it off the list, choose “Archive”: nothing is lost, and Settings → Sessions restores it.',
   ],
   delete_stays: [
-    '\n\n不会一起删掉的：所附文件的副本（在数据目录的 gateway-readable/attachments 里，要自己删），以及 Agent 从中记住的内容，' +
-      '其他对话仍会用到。要让它忘掉，先取消，再打开「上下文」→「本会话沉淀…」。',
-    '\n\nWhat stays: copies of the files attached to it (in gateway-readable/attachments of the data folder: delete them there yourself), ' +
-      'and what the agent has learned from it, which other conversations go on using. To have that forgotten, cancel and open Context → “Saved by this conversation…” first.',
+    '\n\n所附文件的副本和 Agent 从中记住的内容会保留。',
+    '\n\nCopies of the files attached to it stay, and so does what the agent has learned from it.',
   ],
   delete_plan_work: [
     '\n\n它的计划改动的 %d 个文件还没有应用到项目。删除对话后它们不再出现在「变更」里，只留在仓库的 zolvar/agent- 分支上，分支名里有 %s。',

@@ -74,8 +74,8 @@ export const CONTEXT_LABELS = {
   memory_forget: ['忘掉这 %d 条', 'Forget these %d'],
   memory_read_failed: ['读取失败：%s', 'Read failed: %s'],
   memory_forget_confirm: [
-    '把这期间由本会话沉淀的记忆全部归档？可在记忆库里恢复。项目记忆不在其中：要忘掉它，删去工作空间 .zolvar/memory.md 里的那一行。',
-    "Archive all memories that this conversation has saved? They can be restored in the memory library. What was learned of the project is not among them: to forget it, delete its line in the workspace's .zolvar/memory.md.",
+    '把这期间由本会话沉淀的记忆全部归档？可在记忆库里恢复。项目记忆不在其中。',
+    'Archive all memories that this conversation has saved? They can be restored in the memory library. What was learned of the project is not among them.',
   ],
   memory_archived: ['已归档 %d 条（可在记忆库里恢复）', '%d archived (they can be restored in the memory library)'],
   memory_nothing_archived: ['没有可归档的记忆', 'There is nothing to archive'],
