@@ -26,7 +26,7 @@ test('pictures that cannot go are named to the model and the user, and the other
     '[附件图 2/4: lost.gif]',
     '（读取失败: 附件路径无效）',
     '[附件图 3/4: /library/a.png]',
-    expect.stringMatching(/^（重新查看某张图：.*副本/),
+    '（重新查看某张图：fs_read_file 设 encoding=base64）',
     'look',
     '',
     '【用户附件】',

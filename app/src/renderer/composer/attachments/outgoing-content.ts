@@ -59,10 +59,7 @@ async function prepareImages(images: PendingAttachment[]) {
       refusals.push(t('image_unreadable', name))
     }
   }
-  if (urls.length)
-    markers.push(
-      '（重新查看某张图：fs_read_file 设 encoding=base64；图片文件是副本，改好的图写到工作区，并告诉用户在哪里）',
-    )
+  if (urls.length) markers.push('（重新查看某张图：fs_read_file 设 encoding=base64）')
   return { markers, urls, refusals }
 }
 
