@@ -20,7 +20,6 @@ const STORED_KEYS = {
   fontSize: 'zolvia.ui.fontSize.v1',
   historyFolders: 'zolvar.historyFolders.v1',
   language: 'zolvia.ui.language.v1',
-  peerUndelivered: 'zolvar.peer.undelivered.v1',
   sessionHandoffs: 'zolvar.session.handoffs.v1',
   sessionHandoffsAnswered: 'zolvar.session.handoffs.answered.v1',
   sessionViewState: 'zolvar.session.viewState.v1',

@@ -148,8 +148,7 @@ async function runSegmentToItsEnd(turn: SendTurnState, fc: AgentRunFrame, option
   } finally {
     finalizeSendAgentRun(turn)
   }
-  if (goalGoesOn && nextGoalTurn(turn.runSessionId) === 'begins')
-    setTimeout(startGoalTurn, 0, turn.runSessionId) // its bubble and the queue settle first
+  if (goalGoesOn && nextGoalTurn(turn.runSessionId) === 'begins') setTimeout(startGoalTurn, 0, turn.runSessionId) // its bubble and the queue settle first
   if (fc.plannerHasRun && !planHasAnswered) await offerToResumePlan(turn)
 }
 

@@ -138,7 +138,6 @@ export const PEER_LABELS = {
     'Messages that arrive after the room closed are not shown here (they stay in each conversation).',
   ],
   peer_unlink: ['解除绑定', 'Unbind'],
-  peer_session_undelivered: ['上一条消息未送达 %s：%s', 'The last message did not reach %s: %s'],
   peer_session_bound: [
     '当前会话已绑定对端：%s（在这里发的内容会直接发给它）',
     'This conversation is bound to %s (what you type here goes straight to it)',

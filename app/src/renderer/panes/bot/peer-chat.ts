@@ -1,10 +1,9 @@
 // A session that is bound to a peer: what the user types there goes to that machine, and not to this one's model.
 
-import { codeOf, fieldsOf, messageOf, textOf } from '../../../foundation/base/unknown-value.ts'
+import { codeOf, messageOf } from '../../../foundation/base/unknown-value.ts'
 import { scrollChatToBottom } from '../../chat/scroll/pin.ts'
 import { bridge } from '../../core/bridge.ts'
 import { gatewayCall } from '../../core/gateway.ts'
-import { readStoredJson, writeStored } from '../../core/stored-keys.ts'
 import { chatList, currentSessionId, isSessionBusy } from '../../sessions/chat-state.ts'
 import { refreshSessionAfterBackgroundTurn } from '../../sessions/load-session.ts'
 import { markSessionCacheDiverged } from '../../sessions/message-cache.ts'
@@ -27,9 +26,6 @@ const WHY_UNDELIVERED = {
   ACK_TIMEOUT: 'peer_why_no_receipt',
 } as const
 
-/** It may have the message, or will get it. */
-const MAY_ARRIVE = ['NOT_TRUSTED', 'ACK_TIMEOUT']
-
 /** The sessions whose last message still waits for its peer's reply. */
 const unanswered = new Set<string>()
 
@@ -42,12 +38,6 @@ function peerShowNote(sessionId: string, text: string) {
   insertHtml(chatList, 'beforeend', html`<p class="bot-note peer-note" role="status">${text}</p>`)
   scrollChatToBottom({ force: true })
 }
-
-const readUndelivered = () => fieldsOf(readStoredJson('peerUndelivered'))
-
-/** Why the last message of a session never left: there it stands like any other, and would be waited on for ever. */
-const storeUndelivered = (sessionId: string, reason: string) =>
-  writeStored('peerUndelivered', JSON.stringify({ ...readUndelivered(), [sessionId]: reason || undefined }))
 
 /** Whoever waits for an answer is told why none comes. */
 export function notePeerGone(peerId: string) {
@@ -78,14 +68,10 @@ export async function sendPeerSessionText(
     return false
   }
   unanswered.add(sessionId)
-  storeUndelivered(sessionId, '')
   const [answer] = await Promise.all([
     answerOf(bridge.peerSendSession({ sessionId, text })),
     refreshSessionAfterBackgroundTurn(sessionId),
   ])
-  const mayArrive = answer.ok || MAY_ARRIVE.includes(answer.error)
-  if (!mayArrive) storeUndelivered(sessionId, reasonOf(answer, WHY_UNDELIVERED))
-  renderPeerSessionRow()
   if (!answer.ok) {
     const reason = reasonOf(answer, WHY_UNDELIVERED)
     const isSent = answer.error === 'ACK_TIMEOUT'
@@ -110,12 +96,7 @@ export function renderPeerSessionRow() {
   const isBound = peerLinkForSession(currentSessionId) !== ''
   $('peer-session-row').hidden = !isBound
   if (!isBound) return
-  const name = peerNameOfSession(currentSessionId)
-  const lost = textOf(readUndelivered()[currentSessionId])
-  setTextIfChanged(
-    $('peer-session-text'),
-    lost ? t('peer_session_undelivered', name, lost) : t('peer_session_bound', name),
-  )
+  setTextIfChanged($('peer-session-text'), t('peer_session_bound', peerNameOfSession(currentSessionId)))
 }
 
 export async function unlinkViewedSession() {
