@@ -265,6 +265,7 @@ test('a phone that was away, or whose window was loaded anew, learns what became
   await page.tap('#send')
   await shows('.msg-answer-pending', 'Half an answer')
   await newChat(app.page)
+  await app.page.fill('#chat-input', 'where the desk stays')
   await app.restart()
   await shows('.msg:last-child', '任务还没有做完')
 })
