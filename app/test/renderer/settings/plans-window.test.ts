@@ -359,7 +359,7 @@ test('a plan that could not do its work does not pass for done', async () => {
     workspace: join(app.workspace, 'old'),
   })
   await page.evaluate(`zolvia.plansSave(${renamed}).then(({ plan }) => zolvia.plansRunNow(plan.id))`)
-  expect(storedPlans(app).at(-1)?.lastRunSummary).toMatch(/old。.*编辑这个计划/)
+  expect(storedPlans(app).at(-1)?.lastRunSummary).toMatch(/^找不到工作空间文件夹 .*old/)
 
   // A reminder that reaches no model is heard of all the same, at its time.
   const busy = { status: 503, headers: { 'retry-after': '0' } }
