@@ -8,10 +8,9 @@ import type { Table } from './read.ts'
 import { TOOLS } from './tools.ts'
 
 function urlOf(databases: Databases, wanted: string): string {
-  const url = databases.size === 1 && !wanted ? [...databases.values()][0] : databases.get(wanted)
+  const url = databases.size === 1 ? [...databases.values()][0] : databases.get(wanted)
   if (url !== undefined) return url
-  const names = [...databases.keys()].filter(Boolean).join('、')
-  throw new Error(names ? `database 必须是其中之一：${names}` : '只配置了一个库，不用给 database')
+  throw new Error(`database 必须是其中之一：${[...databases.keys()].join('、')}`)
 }
 
 /** A row for each line: the model reads it as it is. */

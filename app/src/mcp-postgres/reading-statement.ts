@@ -2,8 +2,6 @@
 import { loadModule, parseSync } from 'libpg-query'
 import { isRecord, listOf, messageOf, textOf } from '../foundation/base/unknown-value.ts'
 
-const STATEMENT_MAX_CHARS = 100_000
-
 /** Of a function that the statement calls. The schema is empty where it names none. */
 export interface CalledFunction {
   schema: string
@@ -18,19 +16,8 @@ export interface ReadingStatement {
   attributes: string[]
 }
 
-const INSTEAD: Record<string, string> = {
-  ExplainStmt: '执行计划用 explain_query。',
-  VariableShowStmt: "设置项用 SELECT current_setting('名称')。",
-}
-
-const refuse = (reason: string, instead = '') =>
-  new Error(`只读服务只执行一条 SELECT（或 WITH … SELECT、VALUES、TABLE）：${reason}。${instead}`)
-
-/** A clause of these writes a table, or locks rows as a write does. */
-const WRITING_CLAUSES: Record<string, string> = {
-  intoClause: 'SELECT … INTO 会建表',
-  lockingClause: '行锁会挡住别人的写入',
-}
+const refuse = (reason: string) =>
+  new Error(`只读服务只执行一条 SELECT（或 WITH … SELECT、VALUES、TABLE）：${reason}。`)
 
 const namesIn = (nodes: unknown) =>
   listOf(nodes).flatMap((node) => (isRecord(node) && isRecord(node.String) ? textOf(node.String.sval) : []))
@@ -39,9 +26,7 @@ function inspect(node: unknown, found: ReadingStatement) {
   if (Array.isArray(node)) for (const part of node) inspect(part, found)
   if (!isRecord(node)) return
   for (const [kind, value] of Object.entries(node)) {
-    if (kind.endsWith('Stmt') && kind !== 'SelectStmt')
-      throw refuse(`其中有 ${kind.slice(0, -'Stmt'.length)}`, INSTEAD[kind])
-    if (WRITING_CLAUSES[kind]) throw refuse(WRITING_CLAUSES[kind])
+    if (kind.endsWith('Stmt') && kind !== 'SelectStmt') throw refuse(`其中有 ${kind.slice(0, -'Stmt'.length)}`)
     if (kind === 'FuncCall' && isRecord(value)) {
       const [name = '', schema = ''] = namesIn(value.funcname).reverse()
       found.functions.push({ schema, name })
@@ -54,8 +39,6 @@ function inspect(node: unknown, found: ReadingStatement) {
 export async function readStatement(sql: string): Promise<ReadingStatement> {
   // The parser and the database would both stop there, and maybe not alike.
   if (sql.includes('\0')) throw refuse('文本里有空字符')
-  if (!sql.trim()) throw refuse('文本是空的')
-  if (sql.length > STATEMENT_MAX_CHARS) throw refuse(`文本超过 ${STATEMENT_MAX_CHARS} 个字符`)
   await loadModule()
   let statements: readonly { stmt?: unknown; stmt_location?: number; stmt_len?: number }[]
   try {
