@@ -345,7 +345,6 @@ async function playRound(run: Run, ask: () => Promise<RunAnswer | null>): Promis
   const answer = await ask()
   run.watchdog.note(`agent_run_${answer?.phase || 'unknown'}`)
   await handleFoldFact({ fact: answer?.compacted, compactMessages, runId, round, onPhase: emit, userData, sessionId })
-  if (answer?.cutOff) run.log(`模型的回答被截断（${answer.cutOff}），可能不完整`)
   const heard = output.heard()
   const toolCalls = delegatesOf(answer).length
   emit('llm_response', { ...heard, runId, round, toolCalls, model: heard.model || model, persistRound: true })
