@@ -1,4 +1,5 @@
 // Copied into an installed program's `app` folder and run there: loads what the program loads only at first use.
+import 'reflect-metadata' // `@peculiar/x509` loads only after it
 import { spawnSync } from 'node:child_process'
 import { resolveTsServerPath } from './src/services/lsp/language-registry.ts'
 import { listBuiltinMcpServers } from './src/services/mcp/config/builtin-servers.ts'

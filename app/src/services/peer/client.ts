@@ -83,7 +83,7 @@ export function createPeerClient({ tls, introduce, isTrusted, getPort, getTimeou
         }),
       )
     }
-    const [scheme, options] = isSecure ? ['wss', { ...tls, finishRequest }] : ['ws', {}]
+    const [scheme, options] = isSecure ? ['wss', { ...(await tls()), finishRequest }] : ['ws', {}]
     const link = new WebSocket(`${scheme}://${addressOf(target)}${PEER_PATH}`, {
       ...options,
       maxPayload: MAX_FRAME_BYTES,

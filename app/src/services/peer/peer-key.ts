@@ -1,6 +1,6 @@
 // The key by which this machine is known to the others, and how TLS proves who has one. There are no authorities: whoever
 // accepts a certificate compares its key with the id that it expects.
-import { createHash, createPrivateKey, createPublicKey, generateKeyPairSync, type KeyObject, sign } from 'node:crypto'
+import { createHash, createPrivateKey, createPublicKey, generateKeyPairSync, type KeyObject } from 'node:crypto'
 import { existsSync, readFileSync } from 'node:fs'
 import type { TLSSocket } from 'node:tls'
 import { atomicWriteFileSync } from '../../foundation/base/atomic-file.ts'
@@ -23,52 +23,62 @@ export function provedId(socket: TLSSocket) {
 /** Null for none, and for one of an earlier version, which can't sign. */
 function readKey(file: string) {
   if (!existsSync(file)) return null
-  const text = readFileSync(file, 'utf8')
+  const pem = readFileSync(file, 'utf8')
   try {
-    const key = createPrivateKey(text)
-    return key.asymmetricKeyType === 'ec' ? key : null
+    return createPrivateKey(pem).asymmetricKeyType === 'ec' ? pem : null
   } catch {
     return null
   }
 }
 
+/** TLS wants one. It says nothing but the key, and never ends. */
+async function certificateOf(pem: string) {
+  await import('reflect-metadata') // without it the next one fails
+  const { X509CertificateGenerator } = await import('@peculiar/x509')
+  const algorithm = { name: 'ECDSA', namedCurve: 'P-256', hash: 'SHA-256' }
+  const privateKey = createPrivateKey(pem)
+  const keys = {
+    privateKey: privateKey.toCryptoKey(algorithm, false, ['sign']),
+    publicKey: createPublicKey(privateKey).toCryptoKey(algorithm, true, ['verify']),
+  }
+  const certificate = await X509CertificateGenerator.createSelfSigned({
+    name: 'CN=peer',
+    notBefore: new Date(0),
+    notAfter: new Date('9999-12-31T23:59:59Z'),
+    signingAlgorithm: algorithm,
+    keys,
+  })
+  return certificate.toString('pem')
+}
+
 /** `beforeFirst` runs once, whichever program makes the key. */
 export function loadPeerKey(file: string, beforeFirst: () => void) {
+  const write = (pem: string) => atomicWriteFileSync(file, pem, { mode: 0o600 })
+
   function makeKey() {
     beforeFirst()
     const { privateKey } = generateKeyPairSync('ec', { namedCurve: 'P-256' })
-    atomicWriteFileSync(file, String(privateKey.export({ type: 'pkcs8', format: 'pem' })), { mode: 0o600 })
-    return privateKey
+    const pem = String(privateKey.export({ type: 'pkcs8', format: 'pem' }))
+    write(pem)
+    return pem
   }
-  const key = readKey(file) ?? withFileLock(`${file}.lock`, () => readKey(file) ?? makeKey())
+  let pem = readKey(file) ?? withFileLock(`${file}.lock`, () => readKey(file) ?? makeKey())
+
   return {
-    peerId: idOf(createPublicKey(key)),
-    /** For either end of a connection. */
-    tls: {
-      key: key.export({ type: 'pkcs8', format: 'pem' }),
-      cert: certificateOf(key),
-      rejectUnauthorized: false, // it is the id that counts
-      minVersion: 'TLSv1.3',
-      sigalgs: 'ecdsa_secp256r1_sha256',
-    } as const,
+    peerId: idOf(createPublicKey(pem)),
+    /** For either end of a connection. The certificate is made at the first one, and kept beside the key. */
+    async tls() {
+      if (!pem.includes('CERTIFICATE')) {
+        pem = `${pem}${await certificateOf(pem)}\n`
+        write(pem)
+      }
+      return {
+        key: pem,
+        cert: pem,
+        rejectUnauthorized: false, // it is the id that counts
+        minVersion: 'TLSv1.3',
+        sigalgs: 'ecdsa_secp256r1_sha256',
+      } as const
+    },
   }
-}
-
-/** One field of a certificate: its tag, its length and its contents, for which a text stands in hexadecimal digits. */
-function der(tag: number, ...contents: (Buffer | string)[]) {
-  const body = Buffer.concat(contents.map((part) => (typeof part === 'string' ? Buffer.from(part, 'hex') : part)))
-  const { length } = body
-  return Buffer.concat([Buffer.from(length < 128 ? [tag, length] : [tag, 0x82, length >> 8, length & 255]), body])
-}
-
-/** TLS wants one. It says nothing but the key, and never ends. */
-function certificateOf(key: KeyObject) {
-  const [INTEGER, BITS, UTF8, TIME, SEQUENCE, SET] = [0x02, 0x03, 0x0c, 0x18, 0x30, 0x31]
-  const ecdsaWithSha256 = der(SEQUENCE, '06082a8648ce3d040302')
-  const name = der(SEQUENCE, der(SET, der(SEQUENCE, '0603550403', der(UTF8, Buffer.from('peer')))))
-  const validity = der(SEQUENCE, ...['20000101000000Z', '99991231235959Z'].map((time) => der(TIME, Buffer.from(time))))
-  const publicKey = createPublicKey(key).export({ type: 'spki', format: 'der' })
-  const contents = der(SEQUENCE, der(INTEGER, '01'), ecdsaWithSha256, name, validity, name, publicKey)
-  const signed = der(SEQUENCE, contents, ecdsaWithSha256, der(BITS, '00', sign('sha256', contents, key)))
-  return `-----BEGIN CERTIFICATE-----\n${signed.toString('base64')}\n-----END CERTIFICATE-----\n`
 }

@@ -87,6 +87,7 @@ export function createPeerServer({ tls, introduce, isTrusted, envelopeLimits, on
   const http = createHttpServer(answerHttp).on('upgrade', upgrade)
   const callers = new Set<Caller>()
   const strangers = createAllowance(STRANGER_CALLS, STRANGER_WINDOW_MS)
+  let proof: Awaited<ReturnType<typeof tls>>
   let secureContext: SecureContext | undefined
   let server: Server | undefined
   let boundPort = 0
@@ -114,7 +115,7 @@ export function createPeerServer({ tls, introduce, isTrusted, envelopeLimits, on
 
   function secure(socket: Socket) {
     const { createSecureContext, TLSSocket } = process.getBuiltinModule('node:tls') // no program waits for it at its start
-    secureContext ??= createSecureContext({ ...tls, sessionIdContext: 'peer' })
+    secureContext ??= createSecureContext({ ...proof, sessionIdContext: 'peer' })
     const options = { isServer: true, secureContext, requestCert: true, rejectUnauthorized: false }
     return new TLSSocket(socket, options).on('error', () => socket.destroy())
   }
@@ -202,6 +203,7 @@ export function createPeerServer({ tls, introduce, isTrusted, envelopeLimits, on
 
   /** Takes the first free port of the range, so that several instances fit on one machine. 0 when there is none. */
   async function start(portBase: number, portTryCount: number) {
+    proof = await tls()
     const lastPort = portBase + portTryCount - 1
     for (let port = portBase; port <= lastPort; port++) {
       const attempt = createServer(admit)

@@ -88,7 +88,7 @@ test('damaged files give defaults, and what is changed is there at the next star
   expect(copies).toHaveLength(1)
 })
 
-test('with its first key a machine gets its id for good, and forgets whom it has allowed by an id that proves nothing', () => {
+test('with its first key a machine gets its id for good, and forgets whom it has allowed by an id that proves nothing', async () => {
   const dir = tempDir()
   const [proved, unproved] = [`peer_${'a'.repeat(32)}`, `peer_${'a'.repeat(18)}`]
   const allow = { status: 'allow', name: 'Bob' }
@@ -106,7 +106,9 @@ test('with its first key a machine gets its id for good, and forgets whom it has
   expect(second.identity()).toEqual({ ...store.identity(), name: 'me', peerId: expect.stringMatching(/^peer_\w{32}$/) })
   expect([store.bindings().links, store.rooms()]).toMatchObject([{ one: proved }, [{ roomId: proved }]])
   store.setTrust(unproved, 'allow')
-  expect(createPeerStore(dir, () => {}).trustStatus(unproved)).toBe('allow')
+  const { cert } = await store.tls()
+  const next = createPeerStore(dir, () => {})
+  expect([next.trustStatus(unproved), await next.tls()]).toMatchObject(['allow', { cert }])
   expect(statSync(join(dir, 'peer-identity.key')).mode & 0o777).toBe(0o600)
 })
 

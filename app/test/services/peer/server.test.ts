@@ -24,8 +24,8 @@ async function startServer(portBase: number, tries = 20, friends = ['friend']) {
   return { ...server, bound: await server.start(portBase, tries) }
 }
 
-async function dial(port: number, tls?: ReturnType<typeof keyOf>['tls']) {
-  const link = new WebSocket(`${tls ? 'wss' : 'ws'}://127.0.0.1:${port}/peer`, tls)
+async function dial(port: number, tls?: () => Promise<object>) {
+  const link = new WebSocket(`${tls ? 'wss' : 'ws'}://127.0.0.1:${port}/peer`, await tls?.())
   const answers = on(link, 'message')
   const closed = new Promise((resolve) => link.on('close', resolve).on('error', () => {}))
   await once(link, 'open')
@@ -86,7 +86,7 @@ test('every frame gets its answer, and a connection speaks only for the peer of 
 test('a key gives its owner its id, whatever it says, and an allowed one more room than any id alone', async () => {
   const [friend, eve] = [keyOf(), keyOf()]
   const { bound } = await startServer(await freePort(), 1, ['friend', friend.peerId])
-  const sayHello = async (peerId: string, tls?: typeof friend.tls) => {
+  const sayHello = async (peerId: string, tls?: () => Promise<object>) => {
     const { link, ask, closed } = await dial(bound, tls)
     return { link, closed, answer: await ask({ t: 'hello', peerId }) }
   }
@@ -102,7 +102,7 @@ test('a key gives its owner its id, whatever it says, and an allowed one more ro
     link.send('x'.repeat(kilobytes * 1024 + 1))
     expect(await closed).toBe(1009)
   }
-  const { tls: keyless } = { tls: { rejectUnauthorized: false } as unknown as typeof eve.tls }
+  const keyless = async () => ({ rejectUnauthorized: false })
   for (const tls of [undefined, keyless])
     expect((await sayHello(friend.peerId, tls)).answer).toMatchObject({ t: 'hello_err', code: 'BAD_PEER_ID' })
 
