@@ -105,7 +105,6 @@ export function createTurnRollback({ currentState, saveNow, entryBefore }: TurnR
     for (const item of plan.restore) {
       const write = written.get(item.path)
       if (write?.afterCommand) Object.assign(item, { afterCommand: true, foundChanged: write.foundChanged })
-      if (!write && !endSeen && record.shellMutated) item.isUnsure = true
     }
     return {
       ...plan,
@@ -191,12 +190,18 @@ function planRestore(
   entryOf: (path: string) => UndoFileEntry | undefined,
 ): RestorePlan {
   const { sessionId, strategy, workspaceRoot, runWorkspaceRoot, workspaceKind, shellMutated, writes = [] } = record
+  const isEndUnknown = shellMutated && record.finalized && !record.endSeen
+  const written = new Set(writes.map(({ path }) => path))
   const restore: UndoRestoreItem[] = []
   const lost: string[] = []
   for (const path of paths) {
     const entry = entryOf(path)
     if (entry?.contentDropped) lost.push(path)
-    else if (entry) restore.push(toRestoreItem(record, path, entry))
+    else if (entry)
+      restore.push({
+        ...toRestoreItem(record, path, entry),
+        ...(isEndUnknown && !written.has(path) && { isUnsure: true }),
+      })
   }
   return {
     ok: true,
