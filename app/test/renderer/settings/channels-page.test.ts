@@ -199,7 +199,7 @@ test('a channel is set up, answers its chats in sessions and workspaces of their
   const inGroup = (userid: string, words: string) => ({ chatid: 'team', ...textFrom(userid, words) })
   await chat(inGroup('ann', 'I take Friday'), { text: 'noted' })
   expect((await chat(inGroup('bob', 'and I Saturday'), { text: 'noted' })).asked).toMatch(
-    /「撤回」按钮退不回去.*ann：I take Friday.*bob：and I Saturday.*「研发群-.*」里的 bob.*文件和图片发不出去.*几天后会删除/s,
+    /「撤回」按钮退不回.*ann：I take Friday.*bob：and I Saturday.*「研发群-.*」里的 bob.*发不了文件和图片.*几天后会删除/s,
   )
 
   // A quit closes the stream of a running turn; after the start the conversation goes on.
