@@ -100,7 +100,7 @@ export function createPeerClient({ tls, introduce, isTrusted, getPort, getTimeou
     function deliver(helloOk: Record<string, unknown>) {
       const said = normalizeIntroduction(helloOk)
       const peerId = proved || said.peerId
-      if (!proved && isProvable(peerId)) return fail('BAD_PEER_ID')
+      if (!peerId || (!proved && isProvable(peerId))) return fail('BAD_PEER_ID')
       if (wanted && wanted !== peerId) return fail('PEER_NOT_FOUND')
       peer = { ...said, peerId, trusted: helloOk.trusted === true }
       onMet?.(peerId)

@@ -63,7 +63,10 @@ export function listPeers(sightings: readonly Sighting[], own: OwnView): PeerLis
 export const byLikelihood = (a: PeerListEntry, b: PeerListEntry) =>
   Number(b.port > 0) - Number(a.port > 0) || Number(b.isMet) - Number(a.isMet) || b.lastSeenAt - a.lastSeenAt
 
-/** By id, address or name. Anybody can take a name, so that of an allowed peer means only that one, even while it is away. */
+/**
+ * By address, id or name. Anybody can take a name, or one for his id: what an allowed peer is called means only that one,
+ * even while it is away.
+ */
 export function findPeerIn(
   peers: readonly PeerListEntry[],
   allowed: readonly Pick<PeerListEntry, 'peerId' | 'name'>[],
@@ -71,11 +74,16 @@ export function findPeerIn(
 ): PeerListEntry | undefined {
   const wanted = reference.trim()
   const ranked = peers.toSorted(byLikelihood)
-  const byName = <Peer extends { name: string }>(list: readonly Peer[]) =>
-    list.find(({ name }) => name === wanted) ?? list.find(({ name }) => name.toLowerCase() === wanted.toLowerCase())
-  const withId = (id: string) => ranked.find(({ peerId }) => peerId === id)
-  const found = withId(wanted) ?? ranked.find((peer) => addressOf(peer) === wanted)
-  if (found || isPeerId(wanted)) return found
-  const owner = byName(allowed)
-  return owner ? withId(owner.peerId) : byName(ranked)
+  function calledSo<Peer extends { peerId: string; name: string }>(list: readonly Peer[]) {
+    const withId = list.find(({ peerId }) => peerId === wanted)
+    if (withId || isPeerId(wanted)) return withId
+    return (
+      list.find(({ name }) => name === wanted) ?? list.find(({ name }) => name.toLowerCase() === wanted.toLowerCase())
+    )
+  }
+  const owner = calledSo(allowed)
+  return (
+    ranked.find((peer) => addressOf(peer) === wanted) ??
+    (owner ? ranked.find(({ peerId }) => peerId === owner.peerId) : calledSo(ranked))
+  )
 }

@@ -104,6 +104,9 @@ export function portOf(value: unknown) {
 
 export const addressOf = ({ host, port }: { host: string; port: number }) => `${host}:${port}`
 
+/** Letters and lists name peers by it, and `static:…` stands for whoever answers at an address: nobody may take that. */
+const PEER_ID = /^[\w.-]+$/
+
 export const newMessageId = (prefix = 'pmsg') => `${prefix}_${Date.now().toString(36)}_${randomSuffix(8)}`
 
 /** Null for a text that holds no frame. A list passes, as a frame without a kind. */
@@ -112,10 +115,11 @@ export function parseFrame(text: string): Record<string, unknown> | null {
   return typeof value === 'object' && value !== null ? fieldsOf(value) : null
 }
 
-/** On one line each, for they stand in the log and in the head of letters. */
+/** On one line each, for they stand in the log and in the head of letters. The id is empty when it is none. */
 export function normalizeIdentity({ peerId, name, role }: Partial<Record<keyof PeerIdentityFrame, unknown>>) {
+  const id = cut(plainText(peerId).trim(), MAX_ID_LEN)
   return {
-    peerId: cut(oneLine(plainText(peerId)), MAX_ID_LEN),
+    peerId: PEER_ID.test(id) ? id : '',
     name: cut(oneLine(plainText(name)), MAX_NAME_LEN),
     role: cut(oneLine(plainText(role)), MAX_ROLE_LEN),
   }

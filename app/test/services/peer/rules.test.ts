@@ -138,6 +138,7 @@ test('discovery answers announcements once, and forgets who falls silent', async
     ['announce', 'me', 5],
     ['announce', 'no port', 65536],
     ['other', 'no kind', 5],
+    ['here', 'static:h:2', 5], // would hear what is for the machine at that address
     ['here', 'a', 5],
     ['announce', 'b', '5'],
   ])
@@ -166,6 +167,7 @@ test('a name finds the allowed peer before its namesake; the panel lists each ma
       seen('eve', 'Bob', 3, 3),
       seen('eve2', 'Cy', 5, 5),
       seen('eve3', 'peer_0123456789', 6, 6),
+      seen('Cy', 'eve4', 7, 7),
       seen('me', '', 4, 4),
     ],
     {
@@ -181,7 +183,7 @@ test('a name finds the allowed peer before its namesake; the panel lists each ma
   ]
   expect(findPeerIn(peers, allowed, 'bob ')).toMatchObject({ peerId: 'bob', port: 2 })
   expect(findPeerIn(peers, allowed, 'BOB')).toMatchObject({ peerId: 'bob' })
-  expect(findPeerIn(peers, [], 'Cy')).toMatchObject({ peerId: 'eve2' })
+  expect(findPeerIn(peers, [], 'cy')).toMatchObject({ peerId: 'eve2' })
   expect(findPeerIn(peers, allowed, 'Cy'), 'while it is away').toBeUndefined()
   expect(findPeerIn(peers, allowed, 'peer_0123456789'), 'an id is no name').toBeUndefined()
 
@@ -189,7 +191,7 @@ test('a name finds the allowed peer before its namesake; the panel lists each ma
   const pendingTrust = [{ peerId: 'new', name: '', host: '', workspaceKey: '', preview: '', count: 1, at: 0 }]
   const trusted = [decided('denied', 'deny'), decided('gone', 'allow'), decided('bob', 'allow')]
   const rows = peerRowsFor({ peers, pendingTrust, trusted })
-  expect(rows.map(({ peerId }) => peerId)).toEqual(['new', 'bob', 'eve', 'eve2', 'eve3', 'gone', 'denied'])
+  expect(rows.map(({ peerId }) => peerId)).toEqual(['new', 'bob', 'eve', 'eve2', 'Cy', 'eve3', 'gone', 'denied'])
   expect([-5, 59_499, 59_500, 3_570_000].map((ms) => peerAge(ms).join())).toEqual([
     'peer_age_seconds,0',
     'peer_age_seconds,59',

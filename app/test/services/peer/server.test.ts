@@ -74,7 +74,7 @@ test('every frame gets its answer, and a connection speaks only for the peer of 
   expect(data.claim.kind).toBe('file')
   expect(data.claim.expiresAt).toBeLessThanOrEqual(Date.now() + 1000)
 
-  for (const peerId of [' ', ['friend']]) {
+  for (const peerId of [' ', ['friend'], 'static:127.0.0.1:1']) {
     const nameless = await dial(server.bound)
     expect(await nameless.ask({ t: 'hello', peerId })).toMatchObject({ t: 'hello_err', code: 'BAD_PEER_ID' })
     expect(await nameless.closed).toBe(4002)
