@@ -7,6 +7,8 @@ import { byLikelihood, type Sighting } from './peer-list.ts'
 import { decisionAbout } from './trust.ts'
 import { addressOf, type EnvelopeInput, newMessageId } from './wire.ts'
 
+/** Anybody can announce any number of addresses for an id, and let each caller wait there. */
+const MAX_OTHER_PLACES = 4
 const SHORTEST_REPLY_WAIT_MS = 5000
 const UNREACHABLE = /ECONNREFUSED|ECONNRESET|EHOSTUNREACH|ENETUNREACH|ETIMEDOUT|EAI_AGAIN|TIMEOUT|socket hang up/i
 
@@ -92,7 +94,7 @@ export function createPeerOutbound(
   async function exchangeAnywhere(first: PeerTarget, envelope: EnvelopeInput, onMet?: (peerId: string) => void) {
     const isElsewhere = ({ peerId, host, port }: PeerTarget) =>
       peerId === first.peerId && port > 0 && (host !== first.host || port !== first.port)
-    const others = peers().filter(isElsewhere).sort(byLikelihood)
+    const others = peers().filter(isElsewhere).sort(byLikelihood).slice(0, MAX_OTHER_PLACES)
     let delivery = await exchange(first, envelope, onMet)
     for (const other of others) {
       if (delivery.peer && delivery.error !== 'PEER_NOT_FOUND') break
