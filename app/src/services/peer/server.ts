@@ -58,7 +58,7 @@ interface Caller {
   host: string
   /** Empty for one that has proved nothing. */
   provedId: string
-  /** Unless it proves to be an allowed peer. */
+  /** Until it has greeted. */
   deadline: NodeJS.Timeout
   link?: WebSocket
   peer?: InboundPeer
@@ -122,6 +122,7 @@ export function createPeerServer({ tls, introduce, isTrusted, envelopeLimits, on
 
   function answerHttp(request: IncomingMessage, response: ServerResponse) {
     if (!strangers.take(request.socket.remoteAddress ?? '')) return request.socket.destroy()
+    response.shouldKeepAlive = false // nobody has to read what else comes, such as a body without an end
     if (pathOf(request) !== '/api/peer/info')
       return response.writeHead(404, { 'Content-Type': 'text/plain; charset=utf-8' }).end('not found')
     const { peerId, name, workspace } = introduce()
@@ -138,10 +139,8 @@ export function createPeerServer({ tls, introduce, isTrusted, envelopeLimits, on
     const caller = callers.values().find((other) => other.stream === stream)
     if (!caller) return void stream.destroy()
     if ('getPeerX509Certificate' in caller.stream) caller.provedId = provedId(caller.stream)
-    const isFriend = isTrusted(caller.provedId)
-    if (isFriend) clearTimeout(caller.deadline)
     const strangerBytes = Math.max(STRANGER_FRAME_BYTES, MAX_CHAR_BYTES * envelopeLimits().maxTextChars)
-    const maxPayload = isFriend ? MAX_FRAME_BYTES : strangerBytes
+    const maxPayload = isTrusted(caller.provedId) ? MAX_FRAME_BYTES : strangerBytes
     const endpoint = new WebSocketServer({ noServer: true, maxPayload, clientTracking: false })
     endpoint.handleUpgrade(request, stream, head, (link) => serve(link, caller))
   }
@@ -194,6 +193,7 @@ export function createPeerServer({ tls, introduce, isTrusted, envelopeLimits, on
       send(link, { t: 'hello_err', v: PROTO_VERSION, code: 'BAD_PEER_ID', message })
       return link.close(4002, 'bad peer id')
     }
+    clearTimeout(caller.deadline)
     const workspace = normalizeWorkspace(hello.workspace)
     caller.peer = { ...said, peerId, workspace, host, port: portOf(hello.port), at: Date.now() }
     const trusted = isTrusted(peerId)
