@@ -326,7 +326,7 @@ test('a check that failed after a change is noted under the answer, and kept fro
 
   await reload(page)
   await page.click('.msg-thinking-outer:not(.msg-thinking-hydrating) > summary')
-  expect(await page.locator('.msg-thinking-tool-failed').textContent()).toMatch(/ → exit 1 · .*98\n99\n2 failed/s)
+  expect(await page.locator('.msg-thinking-tool-failed').textContent()).toMatch(/ → exit 1 · 1\n2\n/)
   await page.click('.msg-thinking-tool-failed summary')
   await until(() => page.locator('.msg-tool-output').textContent()).toMatch(/^1\n2\n.*\n2 failed$/s)
 
