@@ -4,7 +4,7 @@ import { strangerIn } from '../../agent/turn/session-turns.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import type { PeerHost } from '../../services/peer/events.ts'
 import type { PeerOutbound } from '../../services/peer/outbound.ts'
-import type { InboundPeer } from '../../services/peer/server.ts'
+import type { Sighting } from '../../services/peer/peer-list.ts'
 import { decisionAbout } from '../../services/peer/trust.ts'
 import type { PeerEnvelope } from '../../services/peer/wire.ts'
 import type { AgentService, AgentServiceEvent } from '../agent-service.ts'
@@ -16,7 +16,7 @@ const REFUSED_REPLY = '（这条消息现在没能自动处理，已留在那边
 const CUT_NOTE = '\n\n（回答太长，只传来了开头；全文在对方那台机器的会话里。）'
 
 interface PeerTurnRequest {
-  peer: InboundPeer
+  peer: Sighting
   env: PeerEnvelope
   sessionId: string
   letter: string

@@ -83,13 +83,7 @@ export function createPeerCoordinator(deps: PeerCoordinatorDeps) {
   }
 
   function peers(): PeerListEntry[] {
-    const connected = server.connections().map(({ workspace, ...peer }) => ({
-      ...peer,
-      workspaceKey: workspace.key,
-      source: 'inbound' as const,
-      isMet: true,
-    }))
-    return listPeers([...(discovery?.list() ?? []), ...outbound.learnedList(), ...connected], {
+    return listPeers([...(discovery?.list() ?? []), ...outbound.learnedList(), ...server.connections()], {
       peerId: store.identity().peerId,
       workspaceKey: workspaceInfo().key,
       claimsOf: leases.claimsOf,

@@ -4,7 +4,7 @@ import type { PeerHost, StoredReason } from '../../services/peer/events.ts'
 import type { PeerLeases } from '../../services/peer/leases.ts'
 import { inboundText, replyText } from '../../services/peer/letters.ts'
 import type { PeerOutbound } from '../../services/peer/outbound.ts'
-import type { InboundPeer } from '../../services/peer/server.ts'
+import type { Sighting } from '../../services/peer/peer-list.ts'
 import type { PeerRoom } from '../../services/peer/store.ts'
 import { createPeerTrust } from '../../services/peer/trust.ts'
 import type { PeerEnvelope, Verdict } from '../../services/peer/wire.ts'
@@ -30,7 +30,7 @@ export function createPeerInbound(host: PeerHost, { sessions, turns, leases, out
   /** The envelopes that were accepted or are being handled. One that was refused may be sent again. */
   const seenInbound = new Map<string, Promise<Verdict>>()
 
-  async function onEnvelope(peer: InboundPeer, env: PeerEnvelope): Promise<Verdict> {
+  async function onEnvelope(peer: Sighting, env: PeerEnvelope): Promise<Verdict> {
     const decision = trust.trustDecision(peer)
     store.noteName(peer.peerId, peer.name)
     if (isBrief && (decision === 'ask' || env.type === 'message' || env.type === 'presence')) return NOT_HERE
@@ -39,7 +39,7 @@ export function createPeerInbound(host: PeerHost, { sessions, turns, leases, out
     return { ok: false, error: 'NOT_TRUSTED', data: { decision, pending } }
   }
 
-  async function deliverOnce(peer: InboundPeer, env: PeerEnvelope): Promise<Verdict> {
+  async function deliverOnce(peer: Sighting, env: PeerEnvelope): Promise<Verdict> {
     const key = `${peer.peerId}\n${env.id}`
     const first = seenInbound.get(key)
     if (first !== undefined) return (await first).ok ? { ok: true, data: { duplicate: true } } : first
@@ -52,7 +52,7 @@ export function createPeerInbound(host: PeerHost, { sessions, turns, leases, out
     return handling
   }
 
-  async function dispatchEnvelope(peer: InboundPeer, env: PeerEnvelope): Promise<Verdict> {
+  async function dispatchEnvelope(peer: Sighting, env: PeerEnvelope): Promise<Verdict> {
     switch (env.type) {
       case 'claim':
         return leases.handleClaim(peer, env)
@@ -76,7 +76,7 @@ export function createPeerInbound(host: PeerHost, { sessions, turns, leases, out
     return turns.chargeBudget(env.from.peerId) ? null : 'budget_exhausted'
   }
 
-  async function handleMessage(peer: InboundPeer, env: PeerEnvelope): Promise<Verdict> {
+  async function handleMessage(peer: Sighting, env: PeerEnvelope): Promise<Verdict> {
     const { peerId, name } = env.from
     const named = store.roomById(env.roomId)
     const room = named?.members.includes(peerId) ? named : undefined

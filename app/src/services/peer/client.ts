@@ -9,9 +9,9 @@ import { type PeerKey, provedId } from './peer-key.ts'
 import {
   addressOf,
   createEnvelope,
-  createHello,
   cut,
   type EnvelopeInput,
+  greetingOf,
   type Introduction,
   MAX_FRAME_BYTES,
   normalizeIntroduction,
@@ -113,7 +113,9 @@ export function createPeerClient({ tls, introduce, isTrusted, getPort, getTimeou
       settle({ ok: false, error: cut(error, MAX_ERROR_CHARS) || 'PEER_REJECTED', data: fieldsOf(data) })
     }
 
-    link.on('open', () => link.send(JSON.stringify(createHello(introduce(), getPort(), isTrusted(proved)))))
+    link.on('open', () => {
+      link.send(JSON.stringify({ t: 'hello', ...greetingOf(introduce(), isTrusted(proved)), port: getPort() }))
+    })
     link.on('error', (error) => lose(codeOf(error) || 'WS_ERROR'))
     link.on('close', () => lose('CLOSED'))
     link.on('message', (bytes) => {

@@ -3,7 +3,7 @@ import { trimmed } from '../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import { type Delivery, isStaticPeerId, type PeerTarget } from './client.ts'
 import type { PeerHost } from './events.ts'
-import type { InboundPeer } from './server.ts'
+import type { Sighting } from './peer-list.ts'
 import { decisionAbout } from './trust.ts'
 import {
   type EnvelopeInput,
@@ -39,7 +39,7 @@ const isSameThing = (one: PeerClaim, other: PeerClaim) =>
   (one.workspaceKey === other.workspaceKey || !one.workspaceKey || !other.workspaceKey)
 
 /** Several programs of a peer may run, each with leases of its own: they differ by the port of their servers. */
-type PeerProgram = Pick<InboundPeer, 'peerId' | 'port'>
+type PeerProgram = Pick<Sighting, 'peerId' | 'port'>
 const programKey = ({ peerId, port }: PeerProgram) => `${peerId}:${port}`
 
 const isLive = ({ expiresAt }: PeerClaim) => expiresAt > Date.now()

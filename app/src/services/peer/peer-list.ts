@@ -7,6 +7,7 @@ import { addressOf, type PeerClaim, type PeerIdentityFrame } from './wire.ts'
 
 export interface Sighting extends PeerIdentityFrame {
   host: string
+  /** Of its own server; 0 when it has none. */
   port: number
   workspaceKey?: string
   source?: 'lan' | 'static' | 'inbound'

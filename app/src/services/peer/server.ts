@@ -10,10 +10,11 @@ import { createAllowance } from '../net/allowance.ts'
 import { limitConnections } from '../net/connection-limit.ts'
 import { isProvable } from './peer-id.ts'
 import { type PeerKey, provedId } from './peer-key.ts'
+import type { Sighting } from './peer-list.ts'
 import {
-  createHelloOk,
   cut,
   type EnvelopeLimits,
+  greetingOf,
   type Introduction,
   MAX_FRAME_BYTES,
   MAX_ID_LEN,
@@ -22,13 +23,11 @@ import {
   normalizeWorkspace,
   PEER_PATH,
   type PeerEnvelope,
-  type PeerIdentityFrame,
   PROTO_VERSION,
   parseFrame,
   portOf,
   type ServerFrame,
   type Verdict,
-  type WorkspaceDescriptor,
 } from './wire.ts'
 
 const AUTH_TIMEOUT_MS = 15_000
@@ -45,14 +44,6 @@ const MAX_BACKLOG_BYTES = 256 * 1024
 /** The first byte of a TLS connection, and of no other that is served here. */
 const TLS_HANDSHAKE = 0x16
 
-export interface InboundPeer extends PeerIdentityFrame {
-  workspace: WorkspaceDescriptor
-  /** Where its own server listens; the port is 0 when it has none. */
-  host: string
-  port: number
-  at: number
-}
-
 interface Caller {
   stream: Socket | TLSSocket
   host: string
@@ -61,7 +52,7 @@ interface Caller {
   /** Until it has greeted. */
   deadline: NodeJS.Timeout
   link?: WebSocket
-  peer?: InboundPeer
+  peer?: Sighting
 }
 
 export interface PeerServerDeps {
@@ -69,7 +60,7 @@ export interface PeerServerDeps {
   introduce(): Introduction
   isTrusted(peerId: string): boolean
   envelopeLimits(): EnvelopeLimits
-  onEnvelope(peer: InboundPeer, env: PeerEnvelope): Promise<Verdict>
+  onEnvelope(peer: Sighting, env: PeerEnvelope): Promise<Verdict>
   log(line: string): void
 }
 
@@ -194,10 +185,11 @@ export function createPeerServer({ tls, introduce, isTrusted, envelopeLimits, on
       return link.close(4002, 'bad peer id')
     }
     clearTimeout(caller.deadline)
-    const workspace = normalizeWorkspace(hello.workspace)
-    caller.peer = { ...said, peerId, workspace, host, port: portOf(hello.port), at: Date.now() }
+    const { key: workspaceKey } = normalizeWorkspace(hello.workspace)
+    const seen = { workspaceKey, source: 'inbound', isMet: true, at: Date.now() } as const
+    caller.peer = { ...said, peerId, host, port: portOf(hello.port), ...seen }
     const trusted = isTrusted(peerId)
-    send(link, createHelloOk(introduce(), trusted))
+    send(link, { t: 'hello_ok', ...greetingOf(introduce(), trusted), trusted })
     log(`peer inbound hello: ${said.name || peerId} @${host}${trusted ? '' : ' (未确认)'}`)
   }
 

@@ -1,7 +1,7 @@
 // Who may deliver anything to this machine. What an undecided peer sends is held until the user has decided.
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import type { PeerHost, PendingTrustItem } from './events.ts'
-import type { InboundPeer } from './server.ts'
+import type { Sighting } from './peer-list.ts'
 import type { PeerStore, TrustStatus } from './store.ts'
 import type { PeerEnvelope } from './wire.ts'
 
@@ -13,7 +13,7 @@ const PENDING_PEERS_OF_HOST_MAX = 8
 const PREVIEW_CHARS = 200
 
 interface HeldLetter {
-  peer: InboundPeer
+  peer: Sighting
   env: PeerEnvelope
   at: number
 }
@@ -24,20 +24,20 @@ export function decisionAbout(store: PeerStore, peerId: string): TrustStatus | '
 
 function summaryOf(held: readonly HeldLetter[]): PendingTrustItem {
   const { peer, env, at } = held.at(-1)!
-  const { peerId, name, host, workspace } = peer
+  const { peerId, name, host, workspaceKey = '' } = peer
   const preview = env.text.slice(0, PREVIEW_CHARS)
-  return { peerId, name, host, workspaceKey: workspace.key, preview, count: held.length, at }
+  return { peerId, name, host, workspaceKey, preview, count: held.length, at }
 }
 
 export function createPeerTrust(
   { store, emit, log, peers }: PeerHost,
-  deliver: (peer: InboundPeer, env: PeerEnvelope) => Promise<unknown>,
+  deliver: (peer: Sighting, env: PeerEnvelope) => Promise<unknown>,
   stopUnwelcomeTurns: () => void,
 ) {
   const autoAllowed = new Set<string>()
   const pendingInbound = new Map<string, HeldLetter[]>()
 
-  function trustDecision({ peerId, name }: InboundPeer) {
+  function trustDecision({ peerId, name }: Sighting) {
     const decision = decisionAbout(store, peerId)
     if (decision === 'allow' && !store.trustStatus(peerId) && !autoAllowed.has(peerId)) {
       autoAllowed.add(peerId)
@@ -47,13 +47,13 @@ export function createPeerTrust(
     return decision
   }
 
-  function hasRoomFor({ host }: InboundPeer) {
+  function hasRoomFor({ host }: Sighting) {
     const ofHost = pendingInbound.values().filter(([first]) => first?.peer.host === host)
     return pendingInbound.size < PENDING_PEERS_MAX && [...ofHost].length < PENDING_PEERS_OF_HOST_MAX
   }
 
   /** Whether the envelope is held now. */
-  function bufferUntrusted(peer: InboundPeer, env: PeerEnvelope) {
+  function bufferUntrusted(peer: Sighting, env: PeerEnvelope) {
     const earlier = pendingInbound.get(peer.peerId) ?? []
     if (!earlier.length && !hasRoomFor(peer)) return false
     if (earlier.some((held) => held.env.id === env.id)) return true

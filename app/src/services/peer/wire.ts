@@ -2,6 +2,7 @@
 //
 // One JSON object per WebSocket message, one envelope per connection:
 //   hello → hello_ok | hello_err,   msg → ack,   close
+// A hello also names the port of the sender's own server: the way back.
 // Over TLS both ends are known by their keys, whatever the greetings say (peer-key.ts).
 // The answer to a message comes later, as a `reply` envelope on a connection that the other side opens.
 import { clampNumber } from '../../foundation/base/clamp.ts'
@@ -80,7 +81,7 @@ export interface Verdict {
 }
 
 export type ServerFrame =
-  | ReturnType<typeof createHelloOk>
+  | ({ t: 'hello_ok'; trusted: boolean } & ReturnType<typeof greetingOf>)
   | { t: 'hello_err'; v: number; code: string; message: string }
   | ({ t: 'ack'; id: string | null } & Verdict)
   | { t: 'pong'; at: number }
@@ -163,18 +164,14 @@ export function normalizeIntroduction(given: Partial<Record<keyof Introduction, 
   }
 }
 
-/** `port` is that of the sender's own server: the way back. */
-export function createHello(self: Introduction, port: number, trusted: boolean) {
-  return { t: 'hello' as const, v: PROTO_VERSION, ...introductionTo(self, trusted), port, at: Date.now() }
+/** What both ends say first. Who is not trusted does not learn which files this machine is changing. */
+export function greetingOf(self: Introduction, isTrusted: boolean) {
+  return {
+    v: PROTO_VERSION,
+    ...normalizeIntroduction({ ...self, claims: isTrusted ? self.claims : [] }),
+    at: Date.now(),
+  }
 }
-
-export function createHelloOk(self: Introduction, trusted: boolean) {
-  return { t: 'hello_ok' as const, v: PROTO_VERSION, ...introductionTo(self, trusted), trusted, at: Date.now() }
-}
-
-/** Who is not trusted does not learn which files this machine is changing. */
-const introductionTo = (self: Introduction, trusted: boolean) =>
-  normalizeIntroduction({ ...self, claims: trusted ? self.claims : [] })
 
 export type EnvelopeInput = Pick<PeerEnvelope, 'type'> &
   Partial<Pick<PeerEnvelope, 'id' | 'text' | 'hops' | 'inReplyTo' | 'claim' | 'roomId'>> & {

@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest'
 import { AGENT_LIMITS_DEFAULTS } from '../../../src/foundation/settings/agent-limits-schema.ts'
-import type { InboundPeer } from '../../../src/services/peer/server.ts'
 import { createPeerStore } from '../../../src/services/peer/store.ts'
 import { createPeerTrust } from '../../../src/services/peer/trust.ts'
 import type { PeerEnvelope } from '../../../src/services/peer/wire.ts'
@@ -28,7 +27,7 @@ test('a letter that could not be delivered when its sender was let in is still h
     },
     () => {},
   )
-  const peer = { peerId: 'eve', name: 'Eve', host: '10.0.0.1', workspace: { key: '' } } as InboundPeer
+  const peer = { peerId: 'eve', name: 'Eve', role: '', host: '10.0.0.1', port: 0, at: 0 }
   for (const id of ['one', 'two', 'three']) bufferUntrusted(peer, { id, text: id } as PeerEnvelope)
 
   expect(await trustPeer('eve', 'allow')).toBe(2)
