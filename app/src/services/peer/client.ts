@@ -19,8 +19,11 @@ import {
   type PeerEnvelope,
   parseFrame,
   portOf,
+  STRANGER_FRAME_BYTES,
 } from './wire.ts'
 
+/** It has two to give. More would only keep this machine busy. */
+const MAX_ANSWERS = 8
 const MAX_ERROR_CHARS = 400
 const HOST_NAME = /^[\w.-]+$/
 const STATIC_ID_PREFIX = 'static:'
@@ -86,11 +89,12 @@ export function createPeerClient({ tls, introduce, isTrusted, getPort, getTimeou
     const [scheme, options] = isSecure ? ['wss', { ...(await tls()), finishRequest }] : ['ws', {}]
     const link = new WebSocket(`${scheme}://${addressOf(target)}${PEER_PATH}`, {
       ...options,
-      maxPayload: MAX_FRAME_BYTES,
+      maxPayload: isSecure && isTrusted(wanted ?? '') ? MAX_FRAME_BYTES : STRANGER_FRAME_BYTES,
     })
 
     const { promise, resolve } = Promise.withResolvers<Delivery>()
     let peer: AnsweringPeer | undefined
+    let answers = 0
     const settle = (delivery: Delivery) => resolve({ ...delivery, ...(peer && { peer }) })
     const fail = (error: string) => settle({ ok: false, error })
     /** Once the envelope is out, the peer may have it, however the connection ends. */
@@ -119,6 +123,7 @@ export function createPeerClient({ tls, introduce, isTrusted, getPort, getTimeou
     link.on('error', (error) => lose(codeOf(error) || 'WS_ERROR'))
     link.on('close', () => lose('CLOSED'))
     link.on('message', (bytes) => {
+      if (++answers > MAX_ANSWERS) return link.terminate()
       const frame = parseFrame(String(bytes))
       if (frame?.t === 'hello_err') fail(cut(frame.code, MAX_ERROR_CHARS) || 'HELLO_REJECTED')
       else if (frame?.t === 'hello_ok' && !peer) deliver(frame)

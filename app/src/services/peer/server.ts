@@ -27,6 +27,7 @@ import {
   parseFrame,
   portOf,
   type ServerFrame,
+  STRANGER_FRAME_BYTES,
   type Verdict,
 } from './wire.ts'
 
@@ -34,7 +35,6 @@ const AUTH_TIMEOUT_MS = 15_000
 /** What one address may ask, but for peers that have proved to be allowed. */
 const STRANGER_CALLS = 120
 const STRANGER_WINDOW_MS = 10_000
-const STRANGER_FRAME_BYTES = 64 * 1024
 /** A frame counts as one call for each of these: to read 64 KiB of brackets takes milliseconds. */
 const BYTES_PER_CALL = 4 * 1024
 /** Of one character in JSON. */

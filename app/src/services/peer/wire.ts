@@ -12,6 +12,8 @@ import { fieldsOf, listOf, oneLine, parseJsonOrUndefined, textOf } from '../../f
 export const PROTO_VERSION = 1
 export const PEER_PATH = '/peer'
 export const MAX_FRAME_BYTES = 1024 * 1024
+/** Of who has not proved to be allowed. */
+export const STRANGER_FRAME_BYTES = 64 * 1024
 export const MAX_ID_LEN = 96
 export const MAX_NAME_LEN = 64
 export const MAX_ROLE_LEN = 32
