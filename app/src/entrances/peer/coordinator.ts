@@ -44,9 +44,7 @@ export function createPeerCoordinator(deps: PeerCoordinatorDeps) {
   const isStarted = () => discovery !== undefined
   const host: PeerHost = { store, limits, isStarted, peers, findPeer, emit, log }
 
-  const getTimeoutMs = () => limits().peerSendTimeoutMs
-  const isTrusted = (peerId: string) => store.trustStatus(peerId) === 'allow'
-  const client = createPeerClient({ tls: store.tls, introduce, isTrusted, getPort: () => server.port(), getTimeoutMs })
+  const client = createPeerClient(host, introduce, () => server.port())
   const outbound = createPeerOutbound(host, client, (program, claims) => leases.setPeerClaims(program, claims))
   const leases: PeerLeases = createPeerLeases(host, outbound.exchange, (path) => workspaceInfo(path || undefined).key)
   const sessions = createPeerSessions(host, deps.rpc)
@@ -59,14 +57,7 @@ export function createPeerCoordinator(deps: PeerCoordinatorDeps) {
     outbound,
     isBrief: deps.isBrief,
   })
-  const server: PeerServer = createPeerServer({
-    tls: store.tls,
-    introduce,
-    isTrusted,
-    envelopeLimits: () => ({ maxTextChars: limits().peerMaxMessageChars, maxTtlMs: limits().peerClaimTtlMs }),
-    onEnvelope,
-    log,
-  })
+  const server: PeerServer = createPeerServer(host, introduce, onEnvelope)
 
   function emit(event: PeerEvent) {
     for (const listener of listeners) {
@@ -123,18 +114,10 @@ export function createPeerCoordinator(deps: PeerCoordinatorDeps) {
   }
 
   function beginDiscovery() {
-    const { peerDiscoveryPort, peerDiscoveryIntervalMs, peerPresenceTtlMs } = limits()
     discovery?.stop()
-    discovery = createPeerDiscovery({
-      introduce,
-      port: server.port(),
-      discoveryPort: peerDiscoveryPort,
-      intervalMs: peerDiscoveryIntervalMs,
-      ttlMs: peerPresenceTtlMs,
-      staticPeers: store.staticPeers(),
-      onChange: (change) => emit({ kind: 'peers-changed', peers: peers(), ...change }),
-      log,
-    })
+    discovery = createPeerDiscovery(host, introduce, server.port(), (change) =>
+      emit({ kind: 'peers-changed', peers: peers(), ...change }),
+    )
     discovery.start()
   }
 
@@ -142,7 +125,7 @@ export function createPeerCoordinator(deps: PeerCoordinatorDeps) {
   async function startNow() {
     if (isStarted()) return
     if (!store.settings().enabled) return log('peer disabled by settings')
-    await server.start(limits().peerPortBase, limits().peerPortTryCount)
+    await server.start()
     beginDiscovery()
     leases.startPruneTimer()
     emit({ kind: 'started', status: status() })

@@ -4,8 +4,9 @@ import type { ClientRequest } from 'node:http'
 import type { TLSSocket } from 'node:tls'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { codeOf, fieldsOf, messageOf } from '../../foundation/base/unknown-value.ts'
+import type { PeerBase } from './events.ts'
 import { isProvable } from './peer-id.ts'
-import { type PeerKey, provedId } from './peer-key.ts'
+import { provedId } from './peer-key.ts'
 import {
   addressOf,
   createEnvelope,
@@ -51,22 +52,13 @@ export interface Delivery {
   peer?: AnsweringPeer
 }
 
-export interface PeerClientDeps {
-  tls: PeerKey['tls']
-  introduce(): Introduction
-  isTrusted(peerId: string): boolean
-  getPort(): number
-  /** For the handshake, and again for the acknowledgement. */
-  getTimeoutMs(): number
-}
-
 export type PeerClient = ReturnType<typeof createPeerClient>
 
 /** The id under which a peer that was listed by hand is known until it has been met. */
 export const staticPeerId = (peer: PeerTarget) => STATIC_ID_PREFIX + addressOf(peer)
 export const isStaticPeerId = (peerId: string) => peerId.startsWith(STATIC_ID_PREFIX)
 
-export function createPeerClient({ tls, introduce, isTrusted, getPort, getTimeoutMs }: PeerClientDeps) {
+export function createPeerClient({ store, limits }: PeerBase, introduce: () => Introduction, getPort: () => number) {
   /** Over TLS nothing is said before the other side has proved to be the one that is meant. */
   async function converse(
     target: PeerTarget,
@@ -86,10 +78,10 @@ export function createPeerClient({ tls, introduce, isTrusted, getPort, getTimeou
         }),
       )
     }
-    const [scheme, options] = isSecure ? ['wss', { ...(await tls()), finishRequest }] : ['ws', {}]
+    const [scheme, options] = isSecure ? ['wss', { ...(await store.tls()), finishRequest }] : ['ws', {}]
     const link = new WebSocket(`${scheme}://${addressOf(target)}${PEER_PATH}`, {
       ...options,
-      maxPayload: isSecure && isTrusted(wanted ?? '') ? MAX_FRAME_BYTES : STRANGER_FRAME_BYTES,
+      maxPayload: isSecure && store.isTrusted(wanted ?? '') ? MAX_FRAME_BYTES : STRANGER_FRAME_BYTES,
     })
 
     const { promise, resolve } = Promise.withResolvers<Delivery>()
@@ -99,7 +91,7 @@ export function createPeerClient({ tls, introduce, isTrusted, getPort, getTimeou
     const fail = (error: string) => settle({ ok: false, error })
     /** Once the envelope is out, the peer may have it, however the connection ends. */
     const lose = (error: string) => fail(peer ? 'ACK_TIMEOUT' : error)
-    const timer = setTimeout(() => lose('CONNECT_TIMEOUT'), getTimeoutMs())
+    const timer = setTimeout(() => lose('CONNECT_TIMEOUT'), limits().peerSendTimeoutMs) // and again for the acknowledgement
 
     function deliver(helloOk: Record<string, unknown>) {
       const said = normalizeIntroduction(helloOk)
@@ -118,7 +110,7 @@ export function createPeerClient({ tls, introduce, isTrusted, getPort, getTimeou
     }
 
     link.on('open', () => {
-      link.send(JSON.stringify({ t: 'hello', ...greetingOf(introduce(), isTrusted(proved)), port: getPort() }))
+      link.send(JSON.stringify({ t: 'hello', ...greetingOf(introduce(), store.isTrusted(proved)), port: getPort() }))
     })
     link.on('error', (error) => lose(codeOf(error) || 'WS_ERROR'))
     link.on('close', () => lose('CLOSED'))

@@ -4,8 +4,8 @@ import { hostname } from 'node:os'
 import { createAllowance } from '../net/allowance.ts'
 import { subnetBroadcastAddresses } from '../net/lan-addresses.ts'
 import { staticPeerId } from './client.ts'
+import type { PeerBase } from './events.ts'
 import type { Sighting } from './peer-list.ts'
-import type { StaticPeer } from './store.ts'
 import {
   addressOf,
   cut,
@@ -25,39 +25,33 @@ const MAX_ENTRIES = 256
 const MAX_PACKETS = 60
 const PACKET_WINDOW_MS = 10_000
 
-export interface PeerDiscoveryDeps {
-  introduce(): Introduction
-  /** Of this machine's server. */
-  port: number
-  discoveryPort: number
-  intervalMs: number
-  ttlMs: number
-  staticPeers: readonly StaticPeer[]
-  onChange(change: { added: string } | { gone: string }): void
-  log(line: string): void
-}
-
 export type PeerDiscovery = ReturnType<typeof createPeerDiscovery>
 
-export function createPeerDiscovery(deps: PeerDiscoveryDeps) {
-  const { discoveryPort, intervalMs, onChange } = deps
-  const ttlMs = Math.max(deps.ttlMs, 2 * intervalMs)
+/** `ownPort` is that of this machine's server. */
+export function createPeerDiscovery(
+  { store, limits, log }: PeerBase,
+  introduce: () => Introduction,
+  ownPort: number,
+  onChange: (change: { added: string } | { gone: string }) => void,
+) {
+  const { peerDiscoveryPort: discoveryPort, peerDiscoveryIntervalMs: intervalMs, peerPresenceTtlMs } = limits()
+  const ttlMs = Math.max(peerPresenceTtlMs, 2 * intervalMs)
   const table = new Map<string, Sighting>()
   const senders = createAllowance(MAX_PACKETS, PACKET_WINDOW_MS)
-  let self = deps.introduce()
+  let self = introduce()
   let socket: Socket | undefined
   let isBound = false
   let timers: NodeJS.Timeout[] = []
 
   function send(t: 'announce' | 'here', address: string) {
     const { peerId, name, role, workspace } = self
-    const packet = { t, v: PROTO_VERSION, peerId, name, role, port: deps.port, ws: workspace.key, host: hostname() }
+    const packet = { t, v: PROTO_VERSION, peerId, name, role, port: ownPort, ws: workspace.key, host: hostname() }
     if (isBound) socket?.send(JSON.stringify(packet), discoveryPort, address, () => {}) // another address may work
   }
 
   /** Both kinds of broadcast: some switches drop the general one. */
   function announce() {
-    self = deps.introduce()
+    self = introduce()
     for (const address of new Set(['255.255.255.255', ...subnetBroadcastAddresses()])) send('announce', address)
   }
 
@@ -97,13 +91,13 @@ export function createPeerDiscovery(deps: PeerDiscoveryDeps) {
   }
 
   function start() {
-    for (const peer of deps.staticPeers) {
+    for (const peer of store.staticPeers()) {
       const name = peer.name || addressOf(peer)
       upsert({ ...peer, peerId: staticPeerId(peer), name, role: '', source: 'static', at: Date.now() })
     }
     socket = createSocket({ type: 'udp4', reuseAddr: true }, receive).unref()
     socket.on('error', (error) => {
-      deps.log(`peer discovery disabled: ${error.message}`)
+      log(`peer discovery disabled: ${error.message}`)
       closeSocket()
     })
     socket.bind(discoveryPort, () => {

@@ -57,13 +57,16 @@ export type PeerEvent =
   | { kind: 'room-created' | 'room-closed'; room: PeerRoom }
   | { kind: 'room-sent'; roomId: string; delivered: number; failed: number; peerIds: string[] }
 
-export interface PeerHost {
+export interface PeerBase {
   store: PeerStore
   limits(): AgentLimits
+  log(line: string): void
+}
+
+export interface PeerHost extends PeerBase {
   isStarted(): boolean
   peers(): PeerListEntry[]
   /** By id, address or name. */
   findPeer(reference: string): PeerListEntry | undefined
   emit(event: PeerEvent): void
-  log(line: string): void
 }

@@ -61,7 +61,7 @@ export function createPeerRooms({ store, limits, isStarted, findPeer, emit }: Pe
       const online = findPeer(reference)
       if (!online && !isPeerId(reference)) return refused('PEER_NOT_FOUND') // who is named by its id may be away
       const peerId = online?.peerId ?? reference
-      if (store.trustStatus(peerId) !== 'allow') return refused('PEER_NOT_TRUSTED')
+      if (!store.isTrusted(peerId)) return refused('PEER_NOT_TRUSTED')
       members.add(peerId)
     }
     const { peerRoomMaxMembers, peerRoomMaxActiveRooms, peerRoomKeepMax } = limits()

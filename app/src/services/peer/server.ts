@@ -8,12 +8,12 @@ import type { RawData, WebSocket } from 'ws'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { createAllowance } from '../net/allowance.ts'
 import { limitConnections } from '../net/connection-limit.ts'
+import type { PeerBase } from './events.ts'
 import { isProvable } from './peer-id.ts'
-import { type PeerKey, provedId } from './peer-key.ts'
+import { provedId } from './peer-key.ts'
 import type { Sighting } from './peer-list.ts'
 import {
   cut,
-  type EnvelopeLimits,
   greetingOf,
   type Introduction,
   MAX_FRAME_BYTES,
@@ -55,15 +55,6 @@ interface Caller {
   peer?: Sighting
 }
 
-export interface PeerServerDeps {
-  tls: PeerKey['tls']
-  introduce(): Introduction
-  isTrusted(peerId: string): boolean
-  envelopeLimits(): EnvelopeLimits
-  onEnvelope(peer: Sighting, env: PeerEnvelope): Promise<Verdict>
-  log(line: string): void
-}
-
 export type PeerServer = ReturnType<typeof createPeerServer>
 
 const pathOf = (request: IncomingMessage) => request.url?.split('?')[0]
@@ -73,12 +64,17 @@ function hangUp({ stream, link }: Caller, code: number, reason: string) {
   stream.destroySoon()
 }
 
-export function createPeerServer({ tls, introduce, isTrusted, envelopeLimits, onEnvelope, log }: PeerServerDeps) {
+export function createPeerServer(
+  { store, limits, log }: PeerBase,
+  introduce: () => Introduction,
+  onEnvelope: (peer: Sighting, env: PeerEnvelope) => Promise<Verdict>,
+) {
+  const { isTrusted } = store
   const { createServer: createHttpServer } = process.getBuiltinModule('node:http') // an import would load all of `fetch` with it
   const http = createHttpServer(answerHttp).on('upgrade', upgrade)
   const callers = new Set<Caller>()
   const strangers = createAllowance(STRANGER_CALLS, STRANGER_WINDOW_MS)
-  let proof: Awaited<ReturnType<typeof tls>>
+  let proof: Awaited<ReturnType<typeof store.tls>>
   let secureContext: SecureContext | undefined
   let server: Server | undefined
   let boundPort = 0
@@ -130,7 +126,7 @@ export function createPeerServer({ tls, introduce, isTrusted, envelopeLimits, on
     const caller = callers.values().find((other) => other.stream === stream)
     if (!caller) return void stream.destroy()
     if ('getPeerX509Certificate' in caller.stream) caller.provedId = provedId(caller.stream)
-    const strangerBytes = Math.max(STRANGER_FRAME_BYTES, MAX_CHAR_BYTES * envelopeLimits().maxTextChars)
+    const strangerBytes = Math.max(STRANGER_FRAME_BYTES, MAX_CHAR_BYTES * limits().peerMaxMessageChars)
     const maxPayload = isTrusted(caller.provedId) ? MAX_FRAME_BYTES : strangerBytes
     const endpoint = new WebSocketServer({ noServer: true, maxPayload, clientTracking: false })
     endpoint.handleUpgrade(request, stream, head, (link) => serve(link, caller))
@@ -163,7 +159,7 @@ export function createPeerServer({ tls, introduce, isTrusted, envelopeLimits, on
     if (frame.t === 'ping') return send(link, { t: 'pong', at: Date.now() })
     if (frame.t !== 'msg') return refuse('UNKNOWN_FRAME', frame.id)
 
-    const env = normalizeEnvelope(frame.env, envelopeLimits())
+    const env = normalizeEnvelope(frame.env, limits())
     if (!env) return refuse('BAD_ENVELOPE')
     // A connection speaks for the peer of its handshake, and for no other.
     env.from = { peerId: peer.peerId, name: peer.name || env.from.name, role: peer.role, sessionId: env.from.sessionId }
@@ -194,8 +190,9 @@ export function createPeerServer({ tls, introduce, isTrusted, envelopeLimits, on
   }
 
   /** Takes the first free port of the range, so that several instances fit on one machine. 0 when there is none. */
-  async function start(portBase: number, portTryCount: number) {
-    proof = await tls()
+  async function start() {
+    const { peerPortBase: portBase, peerPortTryCount: portTryCount } = limits()
+    proof = await store.tls()
     const lastPort = portBase + portTryCount - 1
     for (let port = portBase; port <= lastPort; port++) {
       const attempt = createServer(admit)

@@ -262,6 +262,7 @@ export function createPeerStore(userDataPath: string, log: (line: string) => voi
     setRole: (role: string) => changeIdentity({ role: roleOf(role) }),
     trustEntries,
     trustStatus: (peerId: string) => trust.get().get(peerId)?.status ?? ('' as const),
+    isTrusted: (peerId: string) => trust.get().get(peerId)?.status === 'allow',
     setTrust,
     noteName,
     /** With which this machine proves its id. */

@@ -8,6 +8,7 @@
 import { clampNumber } from '../../foundation/base/clamp.ts'
 import { randomSuffix } from '../../foundation/base/random-suffix.ts'
 import { fieldsOf, listOf, oneLine, parseJsonOrUndefined, textOf } from '../../foundation/base/unknown-value.ts'
+import type { AgentLimits } from '../../foundation/settings/agent-limits-schema.ts'
 
 export const PROTO_VERSION = 1
 export const PEER_PATH = '/peer'
@@ -198,13 +199,11 @@ export function createEnvelope(input: EnvelopeInput, from: PeerIdentityFrame): P
   }
 }
 
-export interface EnvelopeLimits {
-  maxTextChars: number
-  maxTtlMs: number
-}
-
 /** The one border for the contents of an envelope. Null when it is refused. */
-export function normalizeEnvelope(value: unknown, { maxTextChars, maxTtlMs }: EnvelopeLimits): PeerEnvelope | null {
+export function normalizeEnvelope(
+  value: unknown,
+  limits: Pick<AgentLimits, 'peerMaxMessageChars' | 'peerClaimTtlMs'>,
+): PeerEnvelope | null {
   const given = fieldsOf(value)
   const [from, to] = [fieldsOf(given.from), fieldsOf(given.to)]
   const type = ENVELOPE_TYPES.find((known) => known === given.type)
@@ -212,13 +211,13 @@ export function normalizeEnvelope(value: unknown, { maxTextChars, maxTtlMs }: En
   return {
     id: cut(given.id, MAX_ID_LEN) || newMessageId('pin'),
     type,
-    text: cut(given.text, maxTextChars),
+    text: cut(given.text, limits.peerMaxMessageChars),
     hops: clampNumber(integerOf(given.hops, 0), 0, MAX_HOPS, 0),
     createdAt: integerOf(given.createdAt, Date.now()),
     from: { ...normalizeIdentity(from), sessionId: cut(from.sessionId, MAX_ID_LEN) },
     to: { peerId: cut(to.peerId, MAX_ID_LEN), sessionId: cut(to.sessionId, MAX_ID_LEN) },
     inReplyTo: given.inReplyTo ? cut(given.inReplyTo, MAX_ID_LEN) : null,
-    claim: given.claim ? normalizeClaim(given.claim, maxTtlMs) : null,
+    claim: given.claim ? normalizeClaim(given.claim, limits.peerClaimTtlMs) : null,
     decision: given.decision === 'grant' || given.decision === 'deny' ? given.decision : null,
     note: cut(given.note, MAX_CLAIM_NOTE_LEN),
     roomId: cut(given.roomId, MAX_ID_LEN),

@@ -13,17 +13,19 @@ import { WAIT_LIMIT_MS } from '../../fixtures/time-limits.ts'
 import { until } from '../../fixtures/waiting.ts'
 import { type Agent, acquaint, sendPlainly, startNetwork } from './peer-agents.ts'
 
+const baseOf = ({ userDataPath, limits }: Agent) => ({
+  store: createPeerStore(userDataPath, () => {}),
+  limits: () => ({ ...limits, peerSendTimeoutMs: WAIT_LIMIT_MS }),
+  log() {},
+})
+
 /** Sends what no coordinator would, with the key of that agent, and under any id. */
 function clientOf(agent: Agent, peerId = agent.peerId) {
-  const { tls } = createPeerStore(agent.userDataPath, () => {})
-  const introduce = () => normalizeIntroduction({ peerId, name: peerId })
-  return createPeerClient({
-    tls,
-    introduce,
-    isTrusted: () => false,
-    getPort: () => 0,
-    getTimeoutMs: () => WAIT_LIMIT_MS,
-  })
+  return createPeerClient(
+    baseOf(agent),
+    () => normalizeIntroduction({ peerId, name: peerId }),
+    () => 0,
+  )
 }
 
 const wordsOf = (letter: string) => letter.split('\n')[3]
@@ -339,15 +341,13 @@ test('nobody can pose as an allowed peer, to write in its name or to read its le
     for (const peer of ['bob', bob.peerId, `127.0.0.1:${port}`])
       expect(await ann.sendToPeer({ peer, text: 'secret' })).toMatchObject({ error: 'PEER_NOT_FOUND' })
   }
-  const trap = createPeerServer({
-    tls: createPeerStore(eve.userDataPath, () => {}).tls,
-    introduce: () => normalizeIntroduction({ peerId: bob.peerId, name: 'bob' }),
-    isTrusted: () => true,
-    envelopeLimits: () => ({ maxTextChars: 99, maxTtlMs: 1000 }),
-    onEnvelope: async (_, env) => ({ ok: !!read.push(env) }),
-    log() {},
-  })
-  expect(await trap.start(port, 1)).toBe(port)
+  eve.limits.peerPortBase = port
+  const trap = createPeerServer(
+    baseOf(eve),
+    () => normalizeIntroduction({ peerId: bob.peerId, name: 'bob' }),
+    async (_, env) => ({ ok: !!read.push(env) }),
+  )
+  expect(await trap.start()).toBe(port)
   await refused()
   trap.stop()
   const plainTrap = new WebSocketServer({ port, host: '127.0.0.1' })

@@ -5,6 +5,7 @@ import { readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { readJsonFile } from '../../../src/foundation/base/json-file.ts'
+import { AGENT_LIMITS_DEFAULTS } from '../../../src/foundation/settings/agent-limits-schema.ts'
 import { peerAge, peerRowsFor } from '../../../src/renderer/panes/bot/peer-rows.ts'
 import { lanHosts, subnetBroadcastAddresses } from '../../../src/services/net/lan-addresses.ts'
 import { createPeerDiscovery } from '../../../src/services/peer/discovery.ts'
@@ -121,16 +122,13 @@ test('discovery answers announcements once, and forgets who falls silent', async
   vi.useFakeTimers({ toFake: ['Date', 'setInterval'] })
   const discoveryPort = await freePort()
   const changes: object[] = []
-  const discovery = createPeerDiscovery({
-    introduce: () => normalizeIntroduction({ peerId: 'me' }),
-    port: 1,
-    discoveryPort,
-    intervalMs: 30_000,
-    ttlMs: 3000,
-    staticPeers: [{ host: 'h', port: 2, name: '' }],
-    onChange: (change) => changes.push(change),
-    log() {},
-  })
+  const store = createPeerStore(tempDir(), () => {})
+  store.setStaticPeers([{ host: 'h', port: 2 }])
+  const limits = { ...AGENT_LIMITS_DEFAULTS, peerDiscoveryPort: discoveryPort, peerPresenceTtlMs: 3000 }
+  const introduce = () => normalizeIntroduction({ peerId: 'me' })
+  const discovery = createPeerDiscovery({ store, limits: () => limits, log() {} }, introduce, 1, (change) =>
+    changes.push(change),
+  )
   discovery.start()
   onTestFinished(discovery.stop)
   await waitFor(() => expect(sent).toHaveBeenCalled())

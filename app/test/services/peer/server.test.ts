@@ -3,8 +3,10 @@ import { connect } from 'node:net'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { WebSocket } from 'ws'
+import { AGENT_LIMITS_DEFAULTS } from '../../../src/foundation/settings/agent-limits-schema.ts'
 import { loadPeerKey } from '../../../src/services/peer/peer-key.ts'
 import { createPeerServer } from '../../../src/services/peer/server.ts'
+import { createPeerStore } from '../../../src/services/peer/store.ts'
 import { normalizeIntroduction } from '../../../src/services/peer/wire.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
 import { freePort } from '../../fixtures/network/listen.ts'
@@ -12,16 +14,17 @@ import { freePort } from '../../fixtures/network/listen.ts'
 const keyOf = () => loadPeerKey(join(tempDir(), 'key'), () => {})
 
 async function startServer(portBase: number, tries = 20, friends = ['friend']) {
-  const server = createPeerServer({
-    tls: keyOf().tls,
-    introduce: () => normalizeIntroduction({ peerId: 'me', name: 'Me', claims: [{ key: 'a.ts' }] }),
-    isTrusted: (peerId) => friends.includes(peerId),
-    envelopeLimits: () => ({ maxTextChars: 5, maxTtlMs: 1000 }),
-    onEnvelope: async (_peer, env) => ({ ok: true, data: env }),
-    log() {},
-  })
+  const store = createPeerStore(tempDir(), () => {})
+  for (const friend of friends) store.setTrust(friend, 'allow')
+  const ports = { peerPortBase: portBase, peerPortTryCount: tries }
+  const limits = { ...AGENT_LIMITS_DEFAULTS, ...ports, peerMaxMessageChars: 5, peerClaimTtlMs: 1000 }
+  const server = createPeerServer(
+    { store, limits: () => limits, log() {} },
+    () => normalizeIntroduction({ peerId: 'me', name: 'Me', claims: [{ key: 'a.ts' }] }),
+    async (_peer, env) => ({ ok: true, data: env }),
+  )
   onTestFinished(server.stop)
-  return { ...server, bound: await server.start(portBase, tries) }
+  return { ...server, bound: await server.start() }
 }
 
 async function dial(port: number, tls?: () => Promise<object>) {
