@@ -90,8 +90,6 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
       gift: 'on',
       news: 'on',
       terms: 'on',
-      fax: '',
-      site: '',
       pin: '42',
     })
   },
