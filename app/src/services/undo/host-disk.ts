@@ -84,7 +84,7 @@ const SWAP = `
       [ -z "$mode" ] || [ "$(find "$path" -perm "$mode")" ] || chmod "$mode" "$path"
       return
     fi
-    [ -z "$mode" ] || chmod "$mode" "$from" || return 1
+    [ -z "$mode" ] || [ -L "$from" ] || chmod "$mode" "$from" || return 1
     # A link to a folder would take the file into that folder.
     [ ! -h "$path" ] || rm -f -- "$path" || return 1
     mv -f -- "$from" "$path" && return

@@ -179,7 +179,7 @@ async function replace(path: string, { from, mode, found, kept }: Arrival): Prom
   const own = await lookAt(from)
   if (found?.kind === 'file' && (own?.owner !== found.owner || own.group !== found.group))
     await lchown(from, found.owner, found.group)
-  if (mode !== undefined) await setMode(from, mode) // last, since another owner clears the set-user bit
+  if (mode !== undefined && own?.kind !== 'link') await setMode(from, mode) // last: another owner clears the set-user bit
   // Under a second name of its own the copy would go on changing.
   const mayLink = found?.names === 1 && isSameState(await lookAt(path), found)
   const isLinked = kept !== undefined && mayLink && (await linkTo(path, kept))
