@@ -86,15 +86,16 @@ interface Occupied extends RestoreStep {
 /** One failure doesn't stop the others. Throws only before anything has changed. */
 export async function restoreSafely(
   disk: UndoDisk,
-  steps: readonly RestoreStep[],
+  asked: readonly RestoreStep[],
   options: RestoreOptions,
   attempt = 1,
 ): Promise<RestoreReport> {
   const { proof, checkOut, inOrder } = options
   const folder = `${options.asideFolder}/files${attempt > 1 ? `-${attempt}` : ''}`
-  const { found: seen, blockers } = await survey(disk, pathsOf(steps))
+  const { found: seen, blockers } = await survey(disk, pathsOf(asked))
   const found = await identify(disk, seen)
-  const { done, due, leftAlone } = sortSteps(withOldestContent(steps, found, proof), found, blockers)
+  const steps = withOldestContent(asked, found, proof)
+  const { done, due, leftAlone } = sortSteps(steps, found, blockers)
   const occupied = due.flatMap((step) => (found.has(step.path) ? { ...step, found: found.get(step.path)! } : []))
   const work = createWork()
   const setAside: string[] = []
@@ -214,8 +215,9 @@ function sortSteps(
 ) {
   function isDone({ path, wanted, isBack, isFolder }: RestoreStep): boolean {
     const it = found.get(path)
-    if (!wanted) return !it || (it.kind === 'folder' && !isFolder)
-    return it !== undefined && (isBack ? isBack(it) : it.kind === 'file' && it.id === wanted.id)
+    if (!it) return !wanted
+    if (isBack) return isBack(it)
+    return wanted ? it.kind === 'file' && it.id === wanted.id : it.kind === 'folder' && !isFolder
   }
   const open = steps.filter((step) => !isDone(step))
   const isAsCommitted = (id: string, it?: Identified) => (it ? it.id === id : isNothing(id))

@@ -20,6 +20,8 @@ export interface UndoRestoreItem extends Pick<ToolWrite, 'afterCommand' | 'found
   encoding: 'utf8' | 'base64'
   /** The permissions, where known. */
   mode?: number
+  /** What the checkpoints have of it, to which the user may have gone back. */
+  held?: UndoFileEntry[]
   /** Nobody knows whether the turn has changed it. */
   isUnsure?: boolean
   remote: boolean
@@ -135,7 +137,9 @@ export function createTurnRollback({ currentState, saveNow, entryBefore }: TurnR
     const paths = new Set([...pathsOf(record), ...(record.writes ?? []).map(({ path }) => path)])
     // A path that the checkpoint lacks was first changed after it, so it still was as before the turn.
     const entryOf = (path: string) => batch.files[path] ?? record.files[path]
-    return { ...planRestore(record, [...paths], entryOf), batchId: id }
+    const plan = planRestore(record, [...paths], entryOf)
+    for (const item of plan.restore) item.held = record.batches.flatMap(({ files }) => files[item.path] ?? [])
+    return { ...plan, batchId: id }
   }
 
   /** Only after everything has been restored: a turn is taken back once. */
@@ -199,7 +203,8 @@ function planRestore(
     if (entry?.contentDropped) lost.push(path)
     else if (entry)
       restore.push({
-        ...toRestoreItem(record, path, entry),
+        ...{ ...entry, path, workspaceKind, workspaceRoot },
+        remote: entry.remote ?? workspaceKind === 'ssh',
         ...(isEndUnknown && !written.has(path) && { isUnsure: true }),
       })
   }
@@ -216,21 +221,5 @@ function planRestore(
     lost,
     writes,
     overwritten: [],
-  }
-}
-
-function toRestoreItem(
-  { workspaceKind, workspaceRoot }: TurnUndoRecord,
-  path: string,
-  { before, encoding, mode, remote }: UndoFileEntry,
-): UndoRestoreItem {
-  return {
-    path,
-    before,
-    encoding,
-    ...(mode !== undefined && { mode }),
-    remote: remote ?? workspaceKind === 'ssh',
-    workspaceKind,
-    workspaceRoot,
   }
 }

@@ -61,6 +61,8 @@ export interface ToolWrite {
   past?: string[]
   /** Of a file that had other names too. */
   inode?: string
+  /** What the turn left there, empty for no file. Absent without a command, when that is what they wrote last. */
+  left?: string
   /** A command ran before the record learnt of the path. */
   afterCommand?: boolean
   /** And the file was not as the turn had found it, or not there. */
@@ -327,9 +329,9 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
       ...(record.workspaceKind === 'ssh' ? { remote: isRemote } : isRemote && { remote: true }),
       ...(found && { mode: found.mode }),
     }
-    noteWriteInBatch(record, key, entry)
     const existed = key in record.files
     noteToolWrite(record, key, entry, { found, written })
+    noteWriteInBatch(record, key, entry)
     markTouchedPaths(record, [key])
     store?.scheduleSave(record.sessionId, state)
     return existed ? { ok: true, skipped: true, existed } : { ok: true, captured: true, path: key }
@@ -453,7 +455,7 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
       createdAt: Date.now(),
     }
     batches.push(batch)
-    attachToToolBatch(toolBatch ?? openBatchCheckpoint(record, Boolean(fullSnapshot)), batch)
+    attachToToolBatch(record, toolBatch ?? openBatchCheckpoint(record, Boolean(fullSnapshot)), batch)
     store?.scheduleSave(record.sessionId, state)
     return {
       ok: true,
@@ -682,19 +684,36 @@ function nextToolBatch(record: TurnUndoRecord): ToolBatch {
   const last = record.toolBatch
   // A shell command may have changed any path, and without a checkpoint nothing is known.
   const known = copyFiles(last?.checkpoint && !last.runsShell ? last.checkpoint.files : {})
-  if (last) for (const key of last.before.keys()) delete known[key]
+  for (const key of last?.before.keys() ?? []) for (const { path } of writesOfFile(record, key)) delete known[path]
   const unread = last?.checkpointAsked && !last.checkpoint ? last : last?.unread
   record.toolBatch = { before: new Map(), known, checkpointAsked: false, checkpoint: null, runsShell: false, unread }
   return record.toolBatch
 }
 
 /** Nobody waits for a checkpoint, so writes may overtake the reading of the files. */
-function attachToToolBatch(batch: ToolBatch, checkpoint: UndoBatch) {
-  for (const [key, entry] of batch.before) if (key in checkpoint.files) checkpoint.files[key] = entry
+function attachToToolBatch(record: TurnUndoRecord, batch: ToolBatch, checkpoint: UndoBatch) {
+  for (const [key, entry] of batch.before) takeOutWrite(record, checkpoint, key, entry)
   batch.checkpoint = checkpoint
 }
 
-function noteWriteInBatch({ toolBatch, batches }: TurnUndoRecord, key: string, entry: UndoFileEntry) {
+/** Where the checkpoint has read the file only after the write, and perhaps under another name. */
+function takeOutWrite(record: TurnUndoRecord, { files }: UndoBatch, key: string, entry: UndoFileEntry) {
+  const names = writesOfFile(record, key)
+  const written = names.find(({ path }) => path === key)?.id
+  for (const { path } of names) {
+    const held = files[path]
+    if (held && !isSameText(held, entry) && (path === key || idOfEntry(held) === written)) files[path] = entry
+  }
+}
+
+/** Those to all of its names. */
+function writesOfFile({ writes = [] }: TurnUndoRecord, key: string): ToolWrite[] {
+  const inode = writes.find(({ path }) => path === key)?.inode
+  return writes.filter((write) => write.path === key || (inode && write.inode === inode))
+}
+
+function noteWriteInBatch(record: TurnUndoRecord, key: string, entry: UndoFileEntry) {
+  const { toolBatch, batches } = record
   // After a shell command a write may have found a later state.
   for (let unread = toolBatch?.unread; unread; unread = unread.unread)
     if (!unread.checkpoint && !unread.runsShell && !unread.before.has(key)) unread.before.set(key, entry)
@@ -703,8 +722,7 @@ function noteWriteInBatch({ toolBatch, batches }: TurnUndoRecord, key: string, e
   const { checkpoint, runsShell } = toolBatch
   // The first checkpoint was complete before the run.
   if (!checkpoint || runsShell || checkpoint === batches[0]) return
-  const held = checkpoint.files[key]
-  if (held && !isSameText(held, entry)) checkpoint.files[key] = entry
+  takeOutWrite(record, checkpoint, key, entry)
 }
 
 /** Answers how many checkpoints the merged one stands for. The older content of a path wins. */

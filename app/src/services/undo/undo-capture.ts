@@ -1,6 +1,6 @@
 // The gateway's half of turn undo: it notes what writes and commands meet, reads files for checkpoints, and restores them.
 
-import { readFile, stat } from 'node:fs/promises'
+import { lstat, readFile } from 'node:fs/promises'
 import { basename, dirname, join, posix, resolve } from 'node:path'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { fileStamp } from '../../foundation/base/file-stamp.ts'
@@ -304,7 +304,8 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
     const path = assertAllowedPath(localPathOf(relPath, workspaceRoot), writeRootsForCall())
     const place = meta.remote === false && { remote: false }
     try {
-      const info = await stat(path)
+      const info = await lstat(path)
+      if (info.isSymbolicLink()) return { ...meta, before: null, contentDropped: true }
       if (!info.isFile()) throw new Error('不是普通文件')
       if (info.size > WORKTREE_SNAPSHOT_MAX_BYTES) return tooLarge(meta)
       const { text, encoding } = encodeExactly(await readFile(path))
@@ -336,29 +337,21 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
     return snapshot
   }
 
-  /** The known paths that are not as the turn found them. */
+  /** At the turn's end: the known paths that are not as it found them. Notes also what it has left of its tools' writes. */
   async function listChangedUndoPaths(record: TurnUndoRecord): Promise<string[]> {
-    const entries = Object.entries(record.files).map(([path, entry]) => ({
-      remote: record.workspaceKind === 'ssh',
-      path,
-      ...entry,
-    }))
+    const isRemote = record.workspaceKind === 'ssh'
+    const entries = Object.entries(record.files).map(([path, entry]) => ({ remote: isRemote, path, ...entry }))
     const unchanged = new Set<string>()
     for (const [remote, some] of Map.groupBy(entries, ({ remote }) => remote)) {
       const disk = openUndoDisk(record, remote)
-      const found = await identify(
-        disk,
-        (
-          await survey(
-            disk,
-            some.map(({ path }) => diskPathOf(path)),
-          )
-        ).found,
-      )
+      const paths = some.map(({ path }) => diskPathOf(path))
+      const found = await identify(disk, (await survey(disk, paths)).found)
       for (const entry of some) {
         const now = found.get(diskPathOf(entry.path))
         const isSame = now?.kind === 'file' && !differInPermissions(now.mode, entry.mode ?? now.mode)
         if (now ? isSame && now.id === idOfEntry(entry) : entry.before === null) unchanged.add(entry.path)
+        const write = record.writes?.find(({ path }) => path === entry.path)
+        if (write) write.left = now?.id ?? ''
       }
     }
     return Object.keys(record.files).filter((path) => !unchanged.has(path))
@@ -385,8 +378,7 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
         )
     }
     const kept = new Set(share?.kept)
-    const stepTo = (item: UndoRestoreItem) =>
-      stepOf(item, plan.shellMutated ? undefined : written.get(diskPathOf(item.path)))
+    const stepTo = (item: UndoRestoreItem) => stepOf(item, written.get(diskPathOf(item.path)), plan.shellMutated)
     for (const remote of [true, false]) {
       const ofGit = remote === (plan.workspaceKind === 'ssh') ? share : undefined
       const steps = [...allowed.filter((item) => item.remote === remote).map(stepTo), ...(ofGit?.steps ?? [])]
@@ -516,12 +508,14 @@ export type UndoCapture = ReturnType<typeof createUndoCapture>
 const diskPathOf = (key: string) =>
   key.startsWith(LOCAL_PATH_PREFIX) ? undoRelativeKey(key.slice(LOCAL_PATH_PREFIX.length), '') : key
 
-/** `write` is given where nobody but the turn's tools can have changed the file for it. */
-function stepOf({ path, before, encoding, mode, isUnsure }: UndoRestoreItem, write?: ToolWrite): RestoreStep {
+function stepOf(item: UndoRestoreItem, write: ToolWrite | undefined, hasCommands: boolean): RestoreStep {
+  const { path, before, encoding, mode, isUnsure, held } = item
   const bytes = before === null ? null : decodeWriteData(before, encoding)
   const wanted = bytes && { id: contentId(bytes), bytes, mode }
-  // They have left it as it is wanted: what is new in it since is the user's.
-  const isBack = write && wanted?.id === write.id && (({ id }: Identified) => id === write.id || !isOwnText(write, id))
+  // The turn has left it as it is wanted: what is new in it since is the user's.
+  const left = write?.left ?? ((!hasCommands && write?.id) || undefined)
+  const isOfTurn = (id: string) => isOwnText(write, id) || held?.some((entry) => idOfEntry(entry) === id)
+  const isBack = left === (wanted?.id ?? '') && (({ id }: Identified) => id === left || !isOfTurn(id))
   return { path: diskPathOf(path), wanted, isUnsure, ...(isBack && { isBack }) }
 }
 

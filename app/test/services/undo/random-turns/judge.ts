@@ -148,9 +148,27 @@ interface JointCase {
   othersCommit: boolean
 }
 
+type Files = Moment['files']
+
+/**
+ * Each text is written once, so files that hold the same are one under several names. A turn is known by the names that it
+ * has used: whoever is told of one has been told, and what the user has since cut off from it or linked to it follows him.
+ */
+function followLinks([start, end, later, after]: readonly [Files, Files, Files, Files]) {
+  const ofTurn = Object.keys(start).filter((path) => start[path] !== end[path])
+  const changesWithTurn = (path: string) =>
+    ofTurn.some((other) => other !== path && later[other] === later[path] && after[other] === after[path])
+  const isSettled = (path: string, isNamed: (path: string) => boolean) =>
+    isNamed(path) ||
+    ofTurn
+      .filter((other) => start[other] === start[path] && end[other] === end[path])
+      .some((other) => isNamed(other) || later[other] !== later[path])
+  return { changesWithTurn, isSettled }
+}
+
 export interface WayBack {
   /** The files before the step, after the turn, before the way back and after it. */
-  files: [Moment['files'], Moment['files'], Moment['files'], Moment['files']]
+  files: [Files, Files, Files, Files]
   /** What git has kept all the time. */
   keptByGit: ReadonlySet<string>
   outcome: Outcome
@@ -163,15 +181,18 @@ export function judgeWayBack({ files, keptByGit, outcome, isTurnAlone, hasComman
   const [, , before, after] = files
   const { texts, isNamed, faults } = lookAside(outcome)
   if (!outcome.ok) faults.push('the way back failed')
-  const linesOf = (found: Moment['files']) => Object.values(found).flatMap(linesIn)
+  const { changesWithTurn, isSettled } = followLinks(files)
+  const linesOf = (found: Files) => Object.values(found).flatMap(linesIn)
   const there = new Set([...linesOf(after), ...texts.flatMap(linesIn), ...keptByGit])
   for (const line of linesOf(before)) if (!line.startsWith('<turn-') && !there.has(line)) faults.push(`${line} is lost`)
   for (const path of new Set(files.flatMap((found) => Object.keys(found)))) {
     const [was, left, found, is] = files.map((some) => some[path])
     if (!isTurnAlone) continue
-    if (was === left && is !== found) faults.push(`${path} is not of these steps, and was changed`)
+    const isThereAgain = found === undefined && is === was // the user had deleted it
+    if (was === left && is !== found && !isThereAgain && !changesWithTurn(path))
+      faults.push(`${path} is not of these steps, and was changed`)
     const canBeDone = !hasCommands && left === found
-    if (canBeDone && is !== was && !isNamed(path)) faults.push(`${path} is not as it was before the step`)
+    if (canBeDone && is !== was && !isSettled(path, isNamed)) faults.push(`${path} is not as it was before the step`)
   }
   return faults.map((fault) => `on the way back, ${fault}`)
 }
@@ -205,6 +226,7 @@ export function judge({ moments, outcome, byCommands, isKilled, hasLaterWork }: 
     return !isInFile && !start.keptByGit.has(mark) && end.keptByGit.has(mark)
   }
 
+  const { changesWithTurn, isSettled } = followLinks([start.files, end.files, later.files, after.files])
   const knowsCommands = Boolean(start.head) && !start.hasConflict
   const admitsCommands = !knowsCommands && warning.includes('这些改动没有还原')
   const tracked = new Set([...start.index.matchAll(/^H 100\d+ (?!e69de29)\w+ 0\t(.*)$/gm)].map((match) => match[1]))
@@ -217,9 +239,10 @@ export function judge({ moments, outcome, byCommands, isKilled, hasLaterWork }: 
       // A second name of a file shares the permissions that come back.
       const isSecondName = Object.values(later.files).filter((state) => state === found).length > 1
       const isSame = isSecondName ? is?.slice(4) === found?.slice(4) : is === found
-      if (!isSame && !isAside && !wasWritten) faults.push(`${path} is not the turn's, and was changed`)
+      if (!isSame && !isAside && !wasWritten && !changesWithTurn(path))
+        faults.push(`${path} is not the turn's, and was changed`)
     } else if (is !== was) {
-      if (!isNamed(path) && !(admitsCommands && byCommands.has(path)))
+      if (!isSettled(path, isNamed) && !(admitsCommands && byCommands.has(path)))
         faults.push(`${path} is not undone, and not named`)
       // Naming is for what can't be done.
       const canBeDone = !byCommands.size || (knowsCommands && tracked.has(path) && !hasBothLineEnds(was))
