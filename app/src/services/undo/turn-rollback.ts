@@ -20,6 +20,8 @@ export interface UndoRestoreItem extends Pick<ToolWrite, 'afterCommand' | 'found
   encoding: 'utf8' | 'base64'
   /** The permissions, where known. */
   mode?: number
+  /** What the turn left there, empty for no file, where that is known. */
+  left?: string
   /** What the checkpoints have of it, to which the user may have gone back. */
   held?: UndoFileEntry[]
   /** Nobody knows whether the turn has changed it. */
@@ -138,7 +140,8 @@ export function createTurnRollback({ currentState, saveNow, entryBefore }: TurnR
     // A path that the checkpoint lacks was first changed after it, so it still was as before the turn.
     const entryOf = (path: string) => batch.files[path] ?? record.files[path]
     const plan = planRestore(record, [...paths], entryOf)
-    for (const item of plan.restore) item.held = record.batches.flatMap(({ files }) => files[item.path] ?? [])
+    const states = [record, ...record.batches]
+    for (const item of plan.restore) item.held = states.flatMap(({ files }) => files[item.path] ?? [])
     return { ...plan, batchId: id }
   }
 
@@ -195,7 +198,7 @@ function planRestore(
 ): RestorePlan {
   const { sessionId, strategy, workspaceRoot, runWorkspaceRoot, workspaceKind, shellMutated, writes = [] } = record
   const isEndUnknown = shellMutated && record.finalized && !record.endSeen
-  const written = new Set(writes.map(({ path }) => path))
+  const written = new Map(writes.map(({ path, id }) => [path, id]))
   const restore: UndoRestoreItem[] = []
   const lost: string[] = []
   for (const path of paths) {
@@ -205,6 +208,7 @@ function planRestore(
       restore.push({
         ...{ ...entry, path, workspaceKind, workspaceRoot },
         remote: entry.remote ?? workspaceKind === 'ssh',
+        left: record.left?.[path] ?? ((!shellMutated && written.get(path)) || undefined),
         ...(isEndUnknown && !written.has(path) && { isUnsure: true }),
       })
   }

@@ -61,8 +61,6 @@ export interface ToolWrite {
   past?: string[]
   /** Of a file that had other names too. */
   inode?: string
-  /** What the turn left there, empty for no file. Absent without a command, when that is what they wrote last. */
-  left?: string
   /** A command ran before the record learnt of the path. */
   afterCommand?: boolean
   /** And the file was not as the turn had found it, or not there. */
@@ -107,6 +105,8 @@ export interface TurnUndoRecord {
   startedAt?: number
   /** The end was seen: `touchedPaths` are those that the turn left changed. */
   endSeen?: boolean
+  /** After a command, what the turn left at each known path, empty for no file. */
+  left?: Record<string, string>
   /** Absent in older records. */
   writes?: ToolWrite[]
   /** Texts that the tools found and wrote over, and that were neither theirs nor as the turn had found them. */
@@ -201,7 +201,7 @@ export type TurnUndo = ReturnType<typeof createTurnUndoService>
 const copyFiles = (files: UndoFiles = {}): UndoFiles => Object.assign(Object.create(null), files)
 
 const NO_GIT_STATE = { gitUntrackedAtStart: null, gitStart: undefined, gitTracked: undefined, gitEnd: undefined }
-const NO_CONTENTS = { batches: [], writes: [], overwritten: undefined }
+const NO_CONTENTS = { batches: [], writes: [], overwritten: undefined, left: undefined }
 
 export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOptions = {}) {
   const store = userDataPath ? createTurnUndoStore(userDataPath) : null

@@ -337,11 +337,12 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
     return snapshot
   }
 
-  /** At the turn's end: the known paths that are not as it found them. Notes also what it has left of its tools' writes. */
+  /** At the turn's end: the known paths that are not as it found them. Notes also what it has left there. */
   async function listChangedUndoPaths(record: TurnUndoRecord): Promise<string[]> {
     const isRemote = record.workspaceKind === 'ssh'
     const entries = Object.entries(record.files).map(([path, entry]) => ({ remote: isRemote, path, ...entry }))
     const unchanged = new Set<string>()
+    const left: Record<string, string> = Object.create(null)
     for (const [remote, some] of Map.groupBy(entries, ({ remote }) => remote)) {
       const disk = openUndoDisk(record, remote)
       const paths = some.map(({ path }) => diskPathOf(path))
@@ -350,10 +351,10 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
         const now = found.get(diskPathOf(entry.path))
         const isSame = now?.kind === 'file' && !differInPermissions(now.mode, entry.mode ?? now.mode)
         if (now ? isSame && now.id === idOfEntry(entry) : entry.before === null) unchanged.add(entry.path)
-        const write = record.writes?.find(({ path }) => path === entry.path)
-        if (write) write.left = now?.id ?? ''
+        left[entry.path] = now?.id ?? ''
       }
     }
+    record.left = left
     return Object.keys(record.files).filter((path) => !unchanged.has(path))
   }
 
@@ -378,7 +379,7 @@ export function createUndoCapture(deps: UndoCaptureDeps) {
         )
     }
     const kept = new Set(share?.kept)
-    const stepTo = (item: UndoRestoreItem) => stepOf(item, written.get(diskPathOf(item.path)), plan.shellMutated)
+    const stepTo = (item: UndoRestoreItem) => stepOf(item, written.get(diskPathOf(item.path)))
     for (const remote of [true, false]) {
       const ofGit = remote === (plan.workspaceKind === 'ssh') ? share : undefined
       const steps = [...allowed.filter((item) => item.remote === remote).map(stepTo), ...(ofGit?.steps ?? [])]
@@ -508,12 +509,11 @@ export type UndoCapture = ReturnType<typeof createUndoCapture>
 const diskPathOf = (key: string) =>
   key.startsWith(LOCAL_PATH_PREFIX) ? undoRelativeKey(key.slice(LOCAL_PATH_PREFIX.length), '') : key
 
-function stepOf(item: UndoRestoreItem, write: ToolWrite | undefined, hasCommands: boolean): RestoreStep {
-  const { path, before, encoding, mode, isUnsure, held } = item
+function stepOf(item: UndoRestoreItem, write?: ToolWrite): RestoreStep {
+  const { path, before, encoding, mode, isUnsure, left, held } = item
   const bytes = before === null ? null : decodeWriteData(before, encoding)
   const wanted = bytes && { id: contentId(bytes), bytes, mode }
   // The turn has left it as it is wanted: what is new in it since is the user's.
-  const left = write?.left ?? ((!hasCommands && write?.id) || undefined)
   const isOfTurn = (id: string) => isOwnText(write, id) || held?.some((entry) => idOfEntry(entry) === id)
   const isBack = left === (wanted?.id ?? '') && (({ id }: Identified) => id === left || !isOfTurn(id))
   return { path: diskPathOf(path), wanted, isUnsure, ...(isBack && { isBack }) }

@@ -382,6 +382,7 @@ function deserializeSessionState(
         overwritten: stored.overwritten.map((text) => ({ ...hydrateEntry(text), path: String(text.path) })),
       }),
       ...(stored.hasForeignCommits && { hasForeignCommits: true }),
+      ...(isRecord(stored.left) && { left: stored.left }),
       ...(Array.isArray(stored.rollbacksBegun) && { rollbacksBegun: stored.rollbacksBegun }),
       shellMutated: Boolean(stored.shellMutated),
       files: hydrateFiles(stored.files),
