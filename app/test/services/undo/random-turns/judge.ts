@@ -27,7 +27,7 @@ const ASK_GIT = `git rev-parse --git-dir > /dev/null 2>&1 || exit 0
   git diff --cached --text --no-renames`
 
 export function takeMoment(root: string) {
-  const answer = execFileSync('sh', ['-ec', ASK_GIT], { cwd: root, encoding: 'utf8' })
+  const answer = execFileSync('sh', ['-ec', ASK_GIT], { cwd: root, encoding: 'utf8', maxBuffer: 2 ** 26 })
   const [index = '', head = '', branches = '', kept = '', staged = ''] = answer.split('@@@@\n')
   return {
     files: lookAtFolder(root),
