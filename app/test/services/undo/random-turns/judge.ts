@@ -163,7 +163,7 @@ function followLinks([start, end, later, after]: readonly [Files, Files, Files, 
     ofTurn
       .filter((other) => start[other] === start[path] && end[other] === end[path])
       .some((other) => isNamed(other) || later[other] !== later[path])
-  return { changesWithTurn, isSettled }
+  return { ofTurn, changesWithTurn, isSettled }
 }
 
 export interface WayBack {
@@ -181,15 +181,17 @@ export function judgeWayBack({ files, keptByGit, outcome, isTurnAlone, hasComman
   const [, , before, after] = files
   const { texts, isNamed, faults } = lookAside(outcome)
   if (!outcome.ok) faults.push('the way back failed')
-  const { changesWithTurn, isSettled } = followLinks(files)
+  const { ofTurn: stepsFiles, changesWithTurn, isSettled } = followLinks(files)
   const linesOf = (found: Files) => Object.values(found).flatMap(linesIn)
   const there = new Set([...linesOf(after), ...texts.flatMap(linesIn), ...keptByGit])
   for (const line of linesOf(before)) if (!line.startsWith('<turn-') && !there.has(line)) faults.push(`${line} is lost`)
   for (const path of new Set(files.flatMap((found) => Object.keys(found)))) {
     const [was, left, found, is] = files.map((some) => some[path])
     if (!isTurnAlone) continue
+    // The user has made a folder of a file that goes back.
+    const isInTheWay = isNamed(path) && stepsFiles.some((other) => path.startsWith(`${other}/`))
     const isThereAgain = found === undefined && is === was // the user had deleted it
-    if (was === left && is !== found && !isThereAgain && !changesWithTurn(path))
+    if (was === left && is !== found && !isThereAgain && !isInTheWay && !changesWithTurn(path))
       faults.push(`${path} is not of these steps, and was changed`)
     const canBeDone = !hasCommands && left === found
     if (canBeDone && is !== was && !isSettled(path, isNamed)) faults.push(`${path} is not as it was before the step`)
