@@ -173,6 +173,7 @@ test('the folder and the approvals of one session are nothing to another', async
   expect(await write('out/file', { sessionId: '' }), 'the window asks in the name of its session').toEqual([])
   // A helper of session a works in a worktree without a binding of its own.
   const worktree = join(dir, 'a/.zolvar/worktrees/r1/main')
+  mkdirSync(worktree, { recursive: true })
   expect(await write('a/.zolvar/worktrees/r1/main/x', { sessionId: 'r1', runWorkspaceRoot: worktree })).toEqual([])
 })
 

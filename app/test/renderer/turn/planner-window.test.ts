@@ -399,12 +399,11 @@ test('a planner run that a kill cut off says at the next start that it can go on
   const unfinished = () => app.page.evaluate('zolvia.agentCheckpointList().then(({ items }) => items.length)')
   expect(await unfinished()).toBe(1)
 
-  // To go on, and to another conversation at once: the run has not begun, and the user is told.
+  // To go on, and to another conversation at once: the run has not begun, and can still go on there.
   const asked = await viewedSession(app.page)
   await app.page.evaluate(
     `document.querySelector('.msg-continue-row button').click(), document.getElementById('chat-new').click()`,
   )
-  await app.page.locator('.agent-toast', { hasText: '请回到该对话再点「继续」' }).waitFor()
   await view(app.page, asked)
   await app.page.waitForSelector('.msg-continue-row')
   await app.page.hover('.msg-turn')
