@@ -226,7 +226,7 @@ test('address bar, history, tabs and viewport chip; each session has its own pag
   await pane.call('press_key', { key: 'Shift' })
   await page.click('[aria-label="关闭 Dialogs"]')
   await until(pane.badge).toBe('Shadow')
-  expect((await pane.call('snapshot')).note).toContain('标签被用户关闭') // what the agent has done there may hold
+  expect((await pane.call('snapshot')).note).toContain('页面已关闭') // what the agent has done there may hold
   await page.getByRole('tab', { name: 'Home' }).click({ button: 'middle' })
   await until(pane.tabs).toEqual(['Shadow'])
 
