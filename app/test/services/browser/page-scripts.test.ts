@@ -141,6 +141,15 @@ describe('in a page', () => {
     expect(items).toEqual(['Ann Call', 'Eve Call', 'Chair 1 7⁹⁰ Buy', 'Chair 2 7⁹⁰ Buy', 'Bob Reply'])
   })
 
+  test('a control that stands for another number by now is refused', async () => {
+    await open([1, 2, 3].map((id) => `<p><b>Invoice ${id}</b> <button>Delete</button></p>`).join(''))
+    const { elements } = await snapshot()
+    await page.evaluate(
+      `document.querySelectorAll('b').forEach((each, at) => (each.textContent = 'Invoice ' + (at + 2)))`,
+    )
+    expect(await pointOf({ ref: elements[0]?.ref })).toMatchObject({ ok: false, errorCode: 'REF_EXPIRED' })
+  })
+
   test('what is sold out or taken can be told from what is to be had', async () => {
     await open(`<button>S</button><button disabled>M</button><button aria-disabled="true">L</button>
       <label>Pick up<input type="radio" disabled></label><select><option>9:00<option disabled>10:00</select>`)

@@ -35,9 +35,12 @@ export function changedItemOf(control: Element, groups: AlikeControls[]): { befo
   const left = group.controls.filter(({ isConnected }) => isConnected)
   const itemsNow = itemsOf(left)
   const [before, now] = [group.items[group.controls.indexOf(control)]!, itemsNow[left.indexOf(control)]!]
-  const [old, present] = [group.items.map(wordsOf), itemsNow.map(wordsOf)]
-  // Of two free seats one may become "mine", and the other is free still.
-  const isOwn = old.indexOf(wordsOf(before)) === old.lastIndexOf(wordsOf(before))
-  const hasMoved = old.includes(wordsOf(now)) || present.includes(wordsOf(before))
-  return isOwn && hasMoved && wordsOf(before) !== wordsOf(now) ? { before, now } : undefined
+  /** Of two free seats one may become "mine", and the other is free still. */
+  const isOnce = (text: string, texts: string[]) => texts.indexOf(text) === texts.lastIndexOf(text)
+  const hasMoved =
+    (before !== now && isOnce(before, group.items) && (group.items.includes(now) || itemsNow.includes(before))) ||
+    (wordsOf(before) !== wordsOf(now) &&
+      isOnce(wordsOf(before), group.items.map(wordsOf)) &&
+      itemsNow.map(wordsOf).includes(wordsOf(before)))
+  return hasMoved ? { before, now } : undefined
 }
