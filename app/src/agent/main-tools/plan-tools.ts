@@ -18,7 +18,18 @@ const NO_SCHEDULER = '计划调度未就绪'
 const RUN_SUMMARY_CHARS = 300
 /** A longer result loses its middle, and with it the very plan that the user asks about. */
 const LIST_CHARS = 12_000
-const BRIEF_FIELDS = ['id', 'name', 'enabled', 'rrule', 'onceAt', 'outcome', 'nextAt', 'lastRunAt', 'lastRunOk']
+const BRIEF_FIELDS = [
+  'id',
+  'name',
+  'enabled',
+  'rrule',
+  'onceAt',
+  'prompt',
+  'outcome',
+  'nextAt',
+  'lastRunAt',
+  'lastRunOk',
+]
 const UPDATED_FIELDS = ['name', 'prompt', 'rrule', 'onceAt', 'skillIds', 'todos', 'workspace']
 const LIMIT_FIX = '先用 plan_list 看现有计划：不再需要的 plan_delete，暂时不跑的先 plan_set_enabled(false)'
 
@@ -27,27 +38,13 @@ function descriptionOf({ description, text, prompt, todos }: ToolArgs) {
   return textOf(description || text || prompt) + (steps.length ? `\n\nTODO：\n${steps.join('\n')}` : '')
 }
 
-/** Empty for a plan that waits for no time. */
-function nextRunNote(plan: PlanRecord) {
-  const next = nextRun(plan)
-  return next === null ? '' : `下次执行：${zonedTimeText(new Date(next))}。`
-}
-
-/** Asked to put today's pills off by ten minutes, a model would end the daily reminder, and nobody would know. */
-const lostRuleNote = (old: PlanRecord, plan: PlanRecord) =>
-  old.rrule && !old.onceAt && plan.onceAt
-    ? `它原来按「${old.rrule}」重复，现在只执行这一次，以后不再重复。如果只是推迟这一次，把 rrule 改回去，再另建一条单次计划。`
-    : ''
-
 /** Told to delete the newsletter with the wrong price, the agent would say that it is not sent, while it is. */
 const runningNote = ({ runState }: PlanRecord) =>
-  runState?.sessionId
-    ? '正在执行的这一次没有停下，仍照原来的内容继续：要停下，用 plan_cancel，停下以后才能再 plan_run。'
-    : ''
+  runState?.sessionId ? '正在执行的这一次没有停下：要停下，用 plan_cancel。' : ''
 
 function creationMessage(plan: PlanRecord) {
   const { name, trigger, goal } = plan
-  if (trigger !== 'goal') return `已创建计划「${name}」。${nextRunNote(plan)}`
+  if (trigger !== 'goal') return `已创建计划「${name}」`
   const checks = goal.checks.length
     ? `验收检查 ${goal.checks.map(({ command }) => `「${command}」`).join('、')}。`
     : '未声明检查（未验证模式：完成申请不会被代码核对）。'
@@ -89,18 +86,12 @@ const briefOf = (plan: PlanRecord) =>
 const isOver = (plan: PlanRecord) =>
   plan.trigger === 'goal' ? !plan.enabled && plan.outcome === 'complete' : neverRuns({ ...plan, enabled: true })
 
-/** Each reminder that has come stays stored. After some months, those still to come stand before them. */
+/** Each reminder that has come stays stored. Those still to come stand before them. */
 function listPlans(plans: PlanRecord[]) {
-  const isTooLong = (rows: object[]) => JSON.stringify(rows).length > LIST_CHARS
-  const all = plans.map(summaryOf)
-  if (!isTooLong(all)) return { plans: all }
   const { live = [], over = [] } = Object.groupBy(plans, (plan) => (isOver(plan) ? 'over' : 'live'))
-  const withPrompts = live.map((plan) => ({ ...briefOf(plan), prompt: plan.prompt }))
-  const shown = [live.map(summaryOf), withPrompts].find((rows) => !isTooLong(rows)) ?? live.map(briefOf)
-  const ended = over.toReversed().map(briefOf)
-  while (ended.length && isTooLong([...shown, ...ended])) ended.pop()
-  const omitted = over.length - ended.length
-  return { plans: [...shown, ...ended], ...(omitted && { note: `更早结束的 ${omitted} 条没有列出` }) }
+  const ordered = [...live, ...over.toReversed()]
+  const summaries = ordered.map(summaryOf)
+  return { plans: JSON.stringify(summaries).length > LIST_CHARS ? ordered.map(briefOf) : summaries }
 }
 
 /** The kind of a plan is fixed. Empty when the arguments fit it. */
@@ -189,11 +180,9 @@ export function createPlansHandlers(deps: MainToolDeps): MainToolHandlers {
     const plan = plansStore.upsert(patchOf(old, args), { mustRun })
     reload()
     const change = receipt(plan.id, { before: fingerprintJson(old), after: fingerprintJson(plan) })
-    const kept = plan.prompt === old.prompt ? '' : `原来的内容保留在 ${keepRecord('plans', old.id, old)}。`
-    const clock = plan.enabled
-      ? `已按新规则重新上钟。${nextRunNote(plan)}`
-      : '已修改，但这个计划停用着，到点不会执行：要它执行，用 plan_set_enabled 启用。'
-    const note = `${runningNote(old)}${clock}${lostRuleNote(old, plan)}运行态（轮次 / 检查事实 / 收尾结论）没有被改动。${kept}`
+    const kept = plan.prompt === old.prompt ? '' : `原来的内容保留在 ${keepRecord('plans', old.id, old)}`
+    const clock = plan.enabled ? '已按新规则重新上钟。' : '已修改，计划仍停用。'
+    const note = `${runningNote(old)}${clock}运行态（轮次 / 检查事实 / 收尾结论）没有被改动。${kept}`
     return { ok: true, plan, schedule: scheduleFacts(plan), change, note }
   })
 
@@ -209,7 +198,7 @@ export function createPlansHandlers(deps: MainToolDeps): MainToolHandlers {
       const old = plans.plansStore.get(id)
       const note = old
         ? `${runningNote(old)}计划「${old.name}」已删除，原来的内容保留在 ${keepRecord('plans', id, old)}`
-        : `没有这个计划：${id}，什么都没有删除。用 plan_list 看现有计划的 id`
+        : `没有这个计划：${id}`
       plans.plansStore.delete(id)
       plans.reload()
       return { ok: true, deleted: id, change: receipt(id, { before: old && fingerprintJson(old) }), note }
@@ -230,7 +219,7 @@ export function createPlansHandlers(deps: MainToolDeps): MainToolHandlers {
     plan_run: onPlan('plan_run', NO_SCHEDULER, ({ runNow }, { id, name, onceAt }) => {
       void runNow(id) // a whole turn of its own, which must not hold up this one
       const isEarly = Date.parse(onceAt) > Date.now()
-      const usedUp = isEarly ? '。它只执行一次：这次跑成后就停用，原定时间不再执行；那时也要执行，就另建一条' : ''
+      const usedUp = isEarly ? '。它只执行一次：这次跑成后，原定时间不再执行' : ''
       const note = `已触发一次执行：结果会出现在该计划绑定的会话里，不要在这里等；要看跑没跑完就 plan_list 查该计划状态${usedUp}`
       return { ok: true, triggered: true, planId: id, name, note }
     }),

@@ -90,15 +90,14 @@ export const neverRuns = (plan: PlanRecord) => plan.enabled && plan.trigger === 
 export function assertRuns(plan: PlanRecord) {
   if (!neverRuns(plan)) return
   const { onceAt, rrule } = plan
-  const when = onceAt ? `执行时间「${onceAt}」已经过去或无法识别` : `规则「${rrule}」没有以后的执行时间`
-  throw codedError('PLAN_NEVER_RUNS', `${when}。本机现在是 ${zonedTimeText(new Date())}`)
+  const message = `「${onceAt || rrule}」没有以后的执行时间。本机现在是 ${zonedTimeText(new Date())}`
+  throw codedError('PLAN_NEVER_RUNS', message)
 }
 
 /** Dates to leave out are not kept to: the plan would run in the holidays. */
 export function assertRuleHolds({ rrule }: PlanRecord) {
   if (!/\b(?:DTSTART|EXDATE|EXRULE|RDATE)\b/i.test(rrule)) return
-  const message =
-    '规则里只能有 RRULE，前面可加 DTSTART=20270107 或 DTSTART=20270107T180000；不执行的日子写进任务说明，到那天什么也不做'
+  const message = '规则里只能有 RRULE，前面可加 DTSTART=20270107；不执行的日子写进任务说明'
   throw codedError('PLAN_RULE_UNSUPPORTED', message)
 }
 

@@ -71,10 +71,9 @@ export const EXTENSION_PHRASES: Phrases = {
   'rrule 或 onceAt 至少填一项（空闲/目标触发计划除外）': 'Choose when the task runs',
   '模型未返回有效 JSON': 'The model’s answer was not valid JSON',
   计划不存在: 'The task no longer exists',
-  '执行时间「{}」已经过去或无法识别': 'The time “{}” has passed, or can’t be read',
-  '规则里只能有 RRULE，前面可加 DTSTART=20270107 或 DTSTART=20270107T180000；不执行的日子写进任务说明，到那天什么也不做':
-    'The rule can hold an RRULE, and before it DTSTART=20270107 or DTSTART=20270107T180000. Write the days to leave out into the instructions',
-  '规则「{}」没有以后的执行时间': 'By the rule “{}” the task never runs',
+  '规则里只能有 RRULE，前面可加 DTSTART=20270107；不执行的日子写进任务说明':
+    'The rule can hold an RRULE, and before it DTSTART=20270107. Write the days to leave out into the instructions',
+  '「{}」没有以后的执行时间': '“{}” never comes',
   '本机现在是 {}': 'This machine’s time is {}',
   计划正在执行: 'The task is running already',
   计划未在运行: 'The task is not running',

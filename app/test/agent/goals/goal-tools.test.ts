@@ -125,7 +125,7 @@ test('a reminder that has come is put off to another time, and one that the user
 
   await call('plan_set_enabled', { id, enabled: false })
   const paused = await call('plan_update', { id, rrule: 'FREQ=DAILY' })
-  expect(paused).toMatchObject({ plan: { enabled: false }, note: expect.stringContaining('停用着，到点不会执行') })
+  expect(paused).toMatchObject({ plan: { enabled: false }, note: expect.stringContaining('计划仍停用') })
 })
 
 test('among the reminders of many months the model finds the one that is still to come', async () => {
@@ -135,10 +135,11 @@ test('among the reminders of many months the model finds the one that is still t
     plansStore.updateRunResult(plansStore.get(id)!, { ok: true, summary: 'It is time to go. '.repeat(20) })
     if (day === 40) plansStore.upsert({ name: 'pills', prompt: 'p', rrule: 'FREQ=DAILY' })
   }
-  const list = await call('plan_list')
-  expect(capToolResultValue(list), 'short enough to be seen whole').toBe(list)
-  const [first, second] = list.plans as object[]
-  expect([first, second]).toMatchObject([{ name: 'pills', enabled: true, workspace: '' }, { name: 'old 69' }])
+  const shown = JSON.stringify(capToolResultValue(await call('plan_list')))
+  expect(shown.match(/pills|old \d+/g)?.slice(0, 20)).toEqual([
+    'pills',
+    ...Array.from({ length: 19 }, (_, at) => `old ${69 - at}`),
+  ])
 })
 
 test('the model makes, changes, switches and deletes plans', async () => {
@@ -147,7 +148,7 @@ test('the model makes, changes, switches and deletes plans', async () => {
   mkdirSync(copy, { recursive: true })
   await gateway.invokeRpc('memory.session_workspace_set', { sessionId, workspacePath: copy })
   const made = await call('plan_create', { name: 'a', prompt: 'p', onceAt: '2999-01-01T09:00:00' })
-  expect(made.message).toBe(`已创建计划「a」。下次执行：${zonedTimeText(new Date('2999-01-01T09:00:00'))}。`)
+  expect(made.message).toBe('已创建计划「a」')
   const { id } = made.plan as { id: string }
   expect(await gateway.invokeRpc('memory.session_get', { sessionId })).toMatchObject({ workspacePath: copy })
   expect(await sessions.workspaceOfRun(made.plan as PlanRecord), 'where its conversation works').toBe(copy)
@@ -156,9 +157,6 @@ test('the model makes, changes, switches and deletes plans', async () => {
   })
   // A count counts from now, and a promise that the clock can't keep is not made.
   expect(await call('plan_update', { id, rrule: 'FREQ=DAILY;COUNT=2' })).toMatchObject({ schedule: { runsPerDay: 1 } })
-  const putOff = await call('plan_update', { id, onceAt: '2999-01-01T09:10' })
-  expect(putOff.note).toContain('原来按「FREQ=DAILY;COUNT=2」重复，现在只执行这一次')
-  expect((await call('plan_update', { id, rrule: 'FREQ=DAILY' })).note).not.toContain('只执行这一次')
   const past = { errorCode: 'PLAN_NEVER_RUNS', error: expect.stringContaining(zonedTimeText(new Date()).slice(0, 9)) }
   expect(await call('plan_update', { id, onceAt: '2020-01-01T09:00:00' })).toMatchObject(past)
   expect(await call('plan_create', { prompt: 'p', rrule: 'FREQ=DAILY;UNTIL=20200101' })).toMatchObject(past)
@@ -197,7 +195,7 @@ test('the model makes, changes, switches and deletes plans', async () => {
   const { note } = await call('plan_delete', { id })
   expect(note).toContain('没有停下')
   expect(readFileSync(String(note).split('保留在 ')[1]!, 'utf8')).toContain('"prompt": "q"')
-  expect(await call('plan_delete', { id })).toMatchObject({ note: expect.stringContaining('什么都没有删除') })
+  expect(await call('plan_delete', { id })).toMatchObject({ note: expect.stringMatching(/^没有这个计划/) })
   expect(await call('plan_run', { id })).toMatchObject({ errorCode: 'PLAN_NOT_FOUND' })
 })
 

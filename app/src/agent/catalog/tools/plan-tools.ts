@@ -12,7 +12,7 @@ export const PLAN_TOOLS = [
       '创建一个计划，写入 plans.json。两种形式二选一：',
       '1. 定时型（RRULE）：能确定时间规则时，直接给 rrule 或 onceAt（确定、不再二次解析）；只有拿到的是自然语言、定不出时间规则时，才两个都不给，由解析器推断。',
       '2. 目标型（给 goal）：没有时间规则、「一直做到某个条件成立」的长任务。计划会自己一轮接一轮地继续，每轮由你运行目标的检查，直到申请完成或预算用完。',
-      '用户说「每天几点做某事，发到当前对话」时，计划会投递到当前会话。结果只出现在 Zolvar 里，不会发到企业微信等聊天群：用户要发到群里时，先如实说明。',
+      '用户说「每天几点做某事，发到当前对话」时，计划会投递到当前会话（不会发到企业微信等聊天群）。',
     ].join('\n'),
     {
       name: string('计划名称（简短中文）'),
@@ -33,12 +33,12 @@ export const PLAN_TOOLS = [
         },
       ),
       rrule: string(
-        'iCalendar RRULE，不含 RRULE: 前缀，与 onceAt 二选一。每天 9:00：FREQ=DAILY;BYHOUR=9;BYMINUTE=0；每周一 9:00：FREQ=WEEKLY;BYDAY=MO;BYHOUR=9;BYMINUTE=0；每 30 分钟：FREQ=MINUTELY;INTERVAL=30；每 2 小时：FREQ=HOURLY;INTERVAL=2；每月 31 号 9:00：FREQ=MONTHLY;BYMONTHDAY=28,29,30,31;BYSETPOS=-1;BYHOUR=9;BYMINUTE=0（只写 BYMONTHDAY=31 会跳过没有 31 号的月份，29、30 号同理）；隔周、每 3 个月等要从哪天算起，就在最前面写那天：DTSTART=20260528;FREQ=WEEKLY;INTERVAL=2;BYDAY=TH;BYHOUR=18;BYMINUTE=0；总共只跑 5 次就在末尾加 ;COUNT=5，只跑到某天（含当天）就加 ;UNTIL=20260531',
+        'iCalendar RRULE，不含 RRULE: 前缀，与 onceAt 二选一。每天 9:00：FREQ=DAILY;BYHOUR=9;BYMINUTE=0；每周一 9:00：FREQ=WEEKLY;BYDAY=MO;BYHOUR=9;BYMINUTE=0；每 30 分钟：FREQ=MINUTELY;INTERVAL=30；每 2 小时：FREQ=HOURLY;INTERVAL=2；总共只跑 5 次就在末尾加 ;COUNT=5；隔周等要从哪天算起，就在最前面加 DTSTART=20260528;',
       ),
       onceAt: string('只跑一次的本地时间，ISO8601 格式，与 rrule 二选一，例 2026-05-26T09:00:00'),
       prompt: string('计划要执行的完整任务说明：定时型写到点要做什么；目标型写什么状态算达成，它是每一轮交接的依据'),
       description: string('用户对定时任务的完整描述（自然语言兜底，缺 rrule/onceAt 时据此解析）'),
-      skillIds: array({ type: 'string' }, '可选关联技能 id 列表，也可写技能的名称或目录；执行时看不到没有列出的技能'),
+      skillIds: array({ type: 'string' }, '可选关联技能 id 或名称列表；执行时只看得到这些技能'),
       todos: array({ type: 'string' }, '可选 TODO 清单，每项是一个可执行检查项'),
       workspace: string('可选：计划运行的工作空间（本地绝对路径，例 D:\\projects\\shop）；留空 = 当前会话的工作空间'),
     },
@@ -83,7 +83,7 @@ export const PLAN_TOOLS = [
     [
       '修改已有计划（定时型或目标型）：**给了什么就改什么，没给的字段保持原样**。',
       '用途：用户说「把那个计划改到每天 10 点」「换一条验收命令」「项目路径变了」。运行状态（已跑轮数、检查事实、收口结论）不受影响：那是计划自己的账本，不能被表单覆盖。',
-      '用户在计划的对话里说了以后每次都算数的话（「地址换了」「低于 400 才告诉我」），也用它写进 prompt：再跑几十次，那句话就不在上文里了。',
+      '用户在计划的对话里说了以后都算数的话（「低于 400 才告诉我」），也用它写进 prompt。',
       '想让计划停跑但保留事实，用 plan_set_enabled(false)，不要用 plan_delete（会连记录一起删）。',
     ].join('\n'),
     {
@@ -91,9 +91,7 @@ export const PLAN_TOOLS = [
       name: string('改名称'),
       prompt: string('改任务说明（每轮交接班的依据）；todos 里因此不对的步骤要一起改'),
       description: string('改用户可见的描述'),
-      rrule: string(
-        '改定时规则（写法同 plan_create，从哪天算起也用 DTSTART=）；与 onceAt 互斥，给了它就等于改成「按规则重复」',
-      ),
+      rrule: string('改定时规则（写法同 plan_create）；与 onceAt 互斥，给了它就等于改成「按规则重复」'),
       onceAt: string('改成只跑一次的 ISO8601 本地时间；与 rrule 互斥'),
       goal: object('改目标型计划的验收面（objective + checks 都要给；只换检查也要带上 objective）', {
         properties: {
@@ -105,7 +103,7 @@ export const PLAN_TOOLS = [
       }),
       skillIds: array({ type: 'string' }, '整体替换关联技能'),
       todos: array({ type: 'string' }, '整体替换 TODO 清单'),
-      workspace: string('改执行时的工作空间（本地绝对路径）；传空串 = 不再指定：在对话里建的计划回到建立时的工作空间'),
+      workspace: string('改执行时的工作空间（本地绝对路径）；传空串 = 不再指定'),
     },
     {
       required: ['id'],
