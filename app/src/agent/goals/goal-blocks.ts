@@ -8,9 +8,9 @@ const FACTS_SHOWN = 5
 export const UNDONE_TODOS_SHOWN = 12
 const SESSION_BLOCK_MAX_CHARS = 4000
 const FENCE = '```'
-/** Rounds follow each other at once: without this, a training of some hours would outlast them all. */
+/** A goal's rounds follow each other at once, and a training of some hours would outlast them all. */
 export const WAIT_FOR_JOBS =
-  '剩下的只是等一个后台任务（编译、训练等）跑完时，就在这一轮里等：用 host_exec 执行 sleep（设 waitMs），再看它的输出，如此反复；不要先结束这一轮，每一轮都计入预算。'
+  '后台任务（编译、备份等）没有跑完时，用 host_exec 执行 sleep（设 waitMs）等它，不要先结束这一轮。'
 
 const minutes = (ms: number) => Math.round(ms / 60_000)
 const quoted = (command: string, maxChars: number) => `\`${command.slice(0, maxChars)}\``

@@ -6,6 +6,7 @@ import { fetchAgentsMdBlock } from '../context/agents-md-block.ts'
 import { fetchGlobalMemoryBlock, fetchProjectMemoryBlock } from '../context/memory-blocks.ts'
 import { prepLimitsOf } from '../context/prep-snapshot.ts'
 import { formatRemoteChunk, formatSystemTimeChunk, PROTECTIVE_RULES } from '../context/system-prompt.ts'
+import { WAIT_FOR_JOBS } from '../goals/goal-blocks.ts'
 import type { TurnContext } from '../turn/play-turn.ts'
 import type { PlanRecord } from './plan-record.ts'
 import { buildTaskSkillsSystem } from './plan-skills.ts'
@@ -31,25 +32,22 @@ function recallKnowledge({ userData, workspacePath, sessionId, gateway }: PlanPl
   ])
 }
 
-function formatPlace(workspacePath: string) {
-  // Whoever answers in the plan's conversation may be in another folder there.
-  const lines = ['【工作空间】', workspacePath, '答复里提到文件时写出完整路径。']
-  return [...lines, ...(isRemoteWorkspacePath(workspacePath) ? [formatRemoteChunk(workspacePath)] : [])].join('\n')
-}
+const formatPlace = (workspacePath: string) =>
+  [
+    '【工作空间】',
+    workspacePath,
+    ...(isRemoteWorkspacePath(workspacePath) ? [formatRemoteChunk(workspacePath)] : []),
+  ].join('\n')
 
 export async function buildPlanSystemMessage(place: PlanPlace, plan: PlanRecord, task: string): Promise<string> {
   return [
     ASSISTANT_IDENTITY,
     '【定时计划 Agent】你正在执行Zolvar定时任务。这是该计划的专用会话，可读取上文历次执行记录。请使用工具完成可执行步骤，给出明确结果。',
     // The memories' own lines would let the plan's old words, and the account in its last letter, pass for the newest.
-    '【新旧】「本次任务」是用户以前存下的要求。用户后来在这里更正过的，以更正为准，除非任务在这一点上此后又改过。任务与记忆矛盾时照任务做（记忆明显较新的除外），并在答复里指出。历次执行记录里的账号、地址等以记忆为准。',
+    '【新旧】「本次任务」是用户以前存下的要求，后来在这里更正过的以更正为准。历次执行记录里的账号、地址等以记忆为准。',
     // A goal has its own words for both.
     plan.trigger !== 'goal' &&
-      `【结果】答复之后没有人会再来看。要跑完才算做成的命令（如备份）转到后台时，用 host_exec 执行 sleep（设 waitMs）等它跑完再答复。任务没有做成时，答复以「${UNDONE_MARK}」开头，再说原因：否则这次会记为成功。`,
-    // It stays due, and Ann would get the invitation again because Bert's address was refused.
-    plan.onceAt &&
-      plan.lastRunOk === false &&
-      '【上次没有做完】上一次执行里已经发出、提交或建立的仍然有效：对照上文的执行记录，只做没有做成的部分，不要再来一遍。',
+      `【结果】${WAIT_FOR_JOBS}任务没有做成时，答复以「${UNDONE_MARK}」开头，再说原因：否则这次会记为成功。`,
     PROTECTIVE_RULES,
     // The user may read no Chinese, and nothing else here is in his language.
     '【语言】用「本次任务」所用的语言思考和回复。',

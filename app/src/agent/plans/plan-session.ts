@@ -39,7 +39,7 @@ function buildPlanRunUserText(plan: PlanRecord, at: Date, limits: AgentLimits, d
   const isGoal = plan.trigger === 'goal'
   const objective = isGoal && goal.objective ? `\n目标：${goal.objective}` : ''
   const isLate = at.getTime() - dueAt > LATE_MS
-  const late = isLate ? `（原定 ${planTimeText(new Date(dueAt))}，晚了：电脑在睡眠，或对话正忙）` : ''
+  const late = isLate ? `（原定 ${planTimeText(new Date(dueAt))}）` : ''
   return [
     `[计划 · ${name}]\n${planTimeText(at)} · ${isGoal ? '目标续跑' : '定时触发'}${late}${objective}`,
     isGoal && renderEvidenceBlock(plan, limits, { upcoming: true }),

@@ -36,21 +36,18 @@ function skillSection({ entry, content: { name, description, content } }: Scanne
   return [
     `### 技能：${name}`,
     ...skillPlaceLines(entry, place.workspacePath ?? ''),
-    ...(isCut ? ['> 下面只是正文的开头：动手前先用 fs_read_file 把 SKILL.md 读完。'] : []),
+    ...(isCut ? ['> 下面只是正文的开头：先用 fs_read_file 把 SKILL.md 读完。'] : []),
     `> ${description}\n`,
     content.slice(0, MAX_SKILL_CHARS),
   ].join('\n')
 }
-
-const missingSection = (id: string) =>
-  `### 技能：${id}\n（找不到这个技能。任务要靠它才能做对时，不要猜它的内容，在答复里说明。）`
 
 export async function buildTaskSkillsSystem(place: SkillPlace, skillIds: readonly string[]): Promise<string> {
   if (!skillIds.length) return ''
   const find = await skillFinder(place)
   const sections = skillIds.slice(0, MAX_SKILLS).map((id) => {
     const skill = find(id)
-    return skill ? skillSection(skill, place) : missingSection(id)
+    return skill ? skillSection(skill, place) : `### 技能：${id}\n（找不到这个技能）`
   })
   return `【定时任务关联技能】\n\n${sections.join('\n\n---\n\n')}`
 }

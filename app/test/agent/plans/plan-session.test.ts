@@ -38,7 +38,7 @@ test('a run that comes late says so to the model', async () => {
   const taskDue = async (minutesAgo: number) =>
     (await sessions.writeUserTurn(plan, AGENT_LIMITS_DEFAULTS, Date.now() - minutesAgo * 60_000)).userText
   expect(await taskDue(1)).toMatch(/定时触发\n/)
-  expect(await taskDue(40)).toMatch(/定时触发（原定 .*，晚了/)
+  expect(await taskDue(40)).toMatch(/定时触发（原定 /)
   const mark = (await taskDue(1)).slice(0, '[计划 · '.length)
   expect(buildKnowledgeSystemPrompt({}), 'knowledge tells by it what is only repeated').toContain(`「${mark}」`)
 })

@@ -28,5 +28,5 @@ test('a plan gets the skills that the agent has named, and its runs learn where 
   expect(report).toContain(`> SKILL.md：${skillPath}\n> 技能目录：${dir}\n`)
   expect(letter).toMatch(/该目录。\n> Sign as Ann\n\nSign as Ann$/)
   rmSync(dir, { recursive: true })
-  expect((await sections())[0]).toContain(`### 技能：${id}\n（找不到这个技能`)
+  expect((await sections())[0]).toContain(`### 技能：${id}\n（找不到这个技能）`)
 })
