@@ -40,7 +40,7 @@ test('a clarify card waits across a switch, answers the model, and goes with a s
   await model.received(3)
   await newChat(page)
   away.resolve()
-  await until(() => toasts(page)).toContain('等待你的回答')
+  await until(() => toasts(page)).toContain('请确认以下选项')
   await view(page, asking)
   await card.getByText('选哪个？').waitFor()
   await page.fill('#chat-input', '还有')

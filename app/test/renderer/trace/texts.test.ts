@@ -53,7 +53,7 @@ test('a settled start-up step stays as it is, and each state has its wording', (
   expect(steps.slice(0, 3).map(bootStepText)).toEqual([
     '— 再次压缩上下文（未触发）',
     '… IPC → Main → agent.loop.start…',
-    '✓ 循环初始化 · 好',
+    '✓ Rust loop 初始化 · 好',
   ])
   const states = ['active', 'failed', 'skipped', 'done'] as const
   const texts = states.map((status) => prepStepText({ id: 'i', label: '索引', status, detail: '慢' }))

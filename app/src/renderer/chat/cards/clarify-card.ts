@@ -171,7 +171,7 @@ export function showClarifyInBubble(bubble: Element | null, args: Record<string,
   if (isInView) scrollChatToBottom()
   // The model does not wait for ever.
   if (!isInView || !document.hasFocus())
-    void showTrayBalloon(t('thinking_question'), card.querySelector('.agent-clarify-question')!.textContent, 'warn')
+    void showTrayBalloon(t('chat_clarify_question'), card.querySelector('.agent-clarify-question')!.textContent, 'warn')
 
   const signal = getSessionAbortSignal(sessionId)
   if (signal?.aborted) stop()

@@ -6,7 +6,7 @@ const DETAIL_CHARS = 120
 const RUST_LOOP_BOOT_STEP_DEFS = [
   { id: 'compact_preflight', label: '再次压缩上下文', optional: false },
   { id: 'ipc_start', label: 'IPC → Main → agent.loop.start', optional: false },
-  { id: 'loop_init', label: '循环初始化', optional: false },
+  { id: 'loop_init', label: 'Rust loop 初始化', optional: false },
   { id: 'compact_loop', label: 'Loop 内压缩（messages > 12）', optional: true },
   { id: 'llm_handoff', label: '移交模型请求', optional: false },
 ] as const

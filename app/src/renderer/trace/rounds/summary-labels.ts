@@ -4,7 +4,7 @@ import { SYNTHESIS_FAILED, SYNTHESIS_START } from '../../../agent/turn/turn-deli
 import { oneLine, trimmed } from '../../../foundation/base/unknown-value.ts'
 import type { TraceEntry, TraceTool } from '../../../foundation/messages/run-events.ts'
 import { type LabelKey, shownStep, t } from '../../ui/i18n.ts'
-import { isShellToolName, lastPathSegment } from '../tools/tool-args.ts'
+import { lastPathSegment } from '../tools/tool-args.ts'
 import { tracePrefs } from '../trace-prefs.ts'
 import { isSynthesisRow, reasoningOf, shownReasoningOf, type TraceView, traceAnswerPhase } from '../trace-view.ts'
 
@@ -24,11 +24,7 @@ const TOOLS_WITH_LONG_BRIEF = new Set(['grep', 'web_fetch', 'browser_navigate'])
 export function thinkingOuterSummaryKey({ run, trace, cutShort }: TraceView): LabelKey {
   if (run === 'stopped') return 'thinking_stopped'
   if (run === 'finished') return cutShort ? 'thinking_stopped' : 'thinking_done'
-  if (traceAnswerPhase(trace)) return 'thinking_answering'
-  const running = trace.flatMap(({ tools }) => tools.flatMap(({ name, pending }) => (pending ? name : [])))
-  if (running.includes('agent_clarify')) return 'thinking_question'
-  if (running.some(isShellToolName)) return 'thinking_command'
-  return running.length ? 'thinking_tools' : 'thinking_running'
+  return traceAnswerPhase(trace) ? 'thinking_answering' : 'thinking_running'
 }
 
 const withoutCode = (text: string) => oneLine(text.replace(/```.*?```/gs, ' ').replace(/`([^`]+)`/g, '$1'))
