@@ -1,9 +1,8 @@
 // A tool call as a row of a trace: while it runs, and with what it came to. Every round of every run holds such rows.
 
-import { fieldsOf, isFilled, listOf, textOf, trimmedString } from '../../foundation/base/unknown-value.ts'
+import { fieldsOf, listOf, textOf, trimmedString } from '../../foundation/base/unknown-value.ts'
 import type { LoopDelegate } from '../../foundation/core-client/core-protocol.ts'
 import type { TraceTool } from '../../foundation/messages/run-events.ts'
-import { AGENT_LIMITS_DEFAULTS } from '../../foundation/settings/agent-limits-schema.ts'
 import { isLocalPathRef } from '../../foundation/workspace/host-local.ts'
 import { isInAgentCopy } from '../../foundation/workspace/own-folder.ts'
 import { isAbsoluteWorkspacePath } from '../../foundation/workspace/workspace-candidates.ts'
@@ -21,12 +20,6 @@ export const STOPPED_TOOL = '已停止'
 export interface ToolOutcome {
   result?: unknown
   error?: string
-}
-
-/** The end of what a command has printed. More than that lies in a file. */
-function printedBy({ stdout, stderr, preview }: Record<string, unknown>): string {
-  const printed = [stdout, stderr].map(textOf).filter(Boolean).join('\n') || textOf(preview)
-  return printed.trimEnd().slice(-AGENT_LIMITS_DEFAULTS.toolSpillCharThreshold).toWellFormed()
 }
 
 export function pendingToolRow({ id, name: called, arguments: given }: LoopDelegate): TraceTool {
@@ -52,25 +45,21 @@ export function finishedToolRow(tool: TraceTool, { result, error }: ToolOutcome)
   const suggestedFix = textOf(outcome.suggestedFix)
   const imagePaths = listOf(outcome.imagePaths).filter((path): path is string => trimmedString(path) !== '')
   const diff = compactDiffForTrace(outcome.diff)
-  const isCommand = tool.name === 'host_exec'
   const exitCode = outcome.code ?? outcome.exitCode
   const unmet = tool.name === 'browser_expect' ? error || unmetExpectation(outcome) : ''
-  const output = isCommand && printedBy(outcome)
   const endedAt = Date.now()
   return {
     ...tool,
     toolArgs: filePath ? { ...toolArgs, filePath } : toolArgs,
     summary: error ? `错误: ${error}` : summarizeToolResult(tool.name, result),
     pending: false,
-    failed: Boolean(error || outcome.error || outcome.ok === false || (isCommand && exitCode)),
+    failed: Boolean(error || outcome.error || outcome.ok === false || (tool.name === 'host_exec' && exitCode)),
     ...(isInAgentCopy(writtenPath) && { path: writtenPath }),
     ...(errorCode && { errorCode }),
     ...(suggestedFix && { suggestedFix }),
     ...(imagePaths.length > 0 && { imagePaths: imagePaths.slice(0, MAX_IMAGE_PATHS) }),
     ...(diff && { diff }),
     ...(typeof exitCode === 'number' && { exitCode }),
-    ...(output && { output }),
-    ...(isFilled(outcome.outputFile) && { outputFile: textOf(outcome.outputFile) }),
     ...(unmet && { unmet }),
     ...(startedAt > 0 && { endedAt, ms: endedAt - startedAt }),
   }

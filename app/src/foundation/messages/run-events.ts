@@ -79,10 +79,6 @@ export interface TraceTool {
   diff?: TraceToolDiff
   /** Of a command that has ended. */
   exitCode?: number
-  /** The end of what a command has printed. Emptied for display when it is long. */
-  output?: string
-  /** Where all of a long output lies. */
-  outputFile?: string
   /** What a check of a page found wrong, or why it could not check. */
   unmet?: string
   startedAt?: number

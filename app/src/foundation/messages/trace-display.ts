@@ -1,9 +1,6 @@
 // The short form of a stored trace that a replayed conversation shows until the user opens a round.
-import { fieldsOf, isRecord, textOf } from '../base/unknown-value.ts'
+import { fieldsOf, isRecord } from '../base/unknown-value.ts'
 import type { EditDiff, LineCounts, TraceTool } from './run-events.ts'
-
-/** A summary says as much. */
-const SHORT_OUTPUT_CHARS = 100
 
 type Fields = Record<string, unknown>
 type MergeEdits = (edits: readonly EditDiff[]) => EditDiff | null
@@ -27,7 +24,7 @@ function createShares(mergeEdits: MergeEdits) {
   }
 }
 
-/** Without results and arguments. A diff keeps its counts, and what is emptied stays as a key by which it is shown. */
+/** Without results and arguments. A diff keeps its counts, and its emptied texts as keys by which it is shown. */
 export function trimToolForDisplay<T>(tool: T): { tool: T; trimmed: boolean } {
   if (!isRecord(tool)) return { tool, trimmed: false }
   const { result: _result, args: _args, ...shown } = tool as Fields
@@ -42,11 +39,6 @@ export function trimToolForDisplay<T>(tool: T): { tool: T; trimmed: boolean } {
       shown.toolArgs = { filePath }
       trimmed = true
     }
-  }
-
-  if (textOf(shown.output).length > SHORT_OUTPUT_CHARS) {
-    shown.output = ''
-    trimmed = true
   }
 
   const { diff } = shown

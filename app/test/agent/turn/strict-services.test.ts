@@ -95,7 +95,7 @@ test.each([
   const { turn, service } = await startSession(script)
   const { content, trace } = await turn()
   expect(content).toBe('144')
-  expect(trace[0]?.tools, 'the command ran once').toMatchObject([{ output: '1' }])
+  expect(trace[0]?.tools, 'the command ran once').toMatchObject([{ summary: '1' }])
   expect(service.requests).toHaveLength(requests)
 })
 
@@ -164,5 +164,5 @@ test('two turns begin with the same bytes, a cut answer and a call written as te
 test('an alias of the shell waits for the write before it', async () => {
   const write = { name: 'fs_write_file', args: { filePath: 's.sh', content: 'echo 144' } }
   const { turn } = await startSession([{ toolCalls: [write, { name: 'bash', args: { command: 'sh s.sh' } }] }, answer])
-  expect((await turn()).trace[0]?.tools[1]).toMatchObject({ output: '144' })
+  expect((await turn()).trace[0]?.tools[1]).toMatchObject({ summary: '144' })
 })

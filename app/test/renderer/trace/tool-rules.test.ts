@@ -12,7 +12,7 @@ import {
   collectFileChanges,
   resolveToolDiffBody,
 } from '../../../src/renderer/trace/tools/file-changes.ts'
-import { buildThinkingInlineDiffHtml } from '../../../src/renderer/trace/tools/inline-fold.ts'
+import { buildThinkingInlineDiffHtml } from '../../../src/renderer/trace/tools/inline-diff.ts'
 import { pathsMatch } from '../../../src/renderer/trace/tools/tool-args.ts'
 import { mergeEditDiffs } from '../../../src/services/files/changed-lines.ts'
 

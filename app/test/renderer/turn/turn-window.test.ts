@@ -327,8 +327,6 @@ test('a check that failed after a change is noted under the answer, and kept fro
   await reload(page)
   await page.click('.msg-thinking-outer:not(.msg-thinking-hydrating) > summary')
   expect(await page.locator('.msg-thinking-tool-failed').textContent()).toMatch(/ → exit 1 · 1\n2\n/)
-  await page.click('.msg-thinking-tool-failed summary')
-  await until(() => page.locator('.msg-tool-output').textContent()).toMatch(/^1\n2\n.*\n2 failed$/s)
 
   await send(page, 'is it?')
   expect((await model.received(4)).body.messages[2]?.content).toBe('All is well.')

@@ -6,7 +6,7 @@ import { newElement, placeChildren } from '../elements.ts'
 import { tracePrefs } from '../trace-prefs.ts'
 import { requestTraceUpgrade, type TraceView } from '../trace-view.ts'
 import { appendInlineHtmlPreview } from './html-preview.ts'
-import { createInlineDiff, createInlineOutput } from './inline-fold.ts'
+import { createInlineDiff } from './inline-diff.ts'
 import { isEditToolName } from './tool-args.ts'
 import { toolDiffHasBody } from './trace-diff.ts'
 
@@ -35,11 +35,9 @@ export function createToolList(entryIndex: number | null) {
       view && entryIndex !== null
         ? requestTraceUpgrade(view)?.then((trace) => trace[entryIndex]?.tools[toolIndex])
         : undefined
-    const { diff, output } = tool
+    const { diff } = tool
     if (diff && isEditToolName(tool.name) && toolDiffHasBody(diff))
-      line.append(createInlineDiff(tool, diff, { open: tracePrefs.expandEdit && !roundComplete, readWhole }))
-    if (output !== undefined && !tool.summary?.endsWith(output || ' '))
-      line.append(createInlineOutput(tool, { readWhole }))
+      line.append(createInlineDiff(diff, { open: tracePrefs.expandEdit && !roundComplete, readWhole }))
     return line
   }
 
