@@ -198,10 +198,11 @@ function typedTaskText(prepared: PreparedTask, stored: string) {
   return attachments < 0 ? stored : stored.slice(0, attachments).trim()
 }
 
-const DAY = new Intl.DateTimeFormat('zh-CN', { dateStyle: 'full' })
+let days: Intl.DateTimeFormat | undefined // the first one of a process takes 15 ms to make
+const dayOf = (at?: number) => (days ??= new Intl.DateTimeFormat('zh-CN', { dateStyle: 'full' })).format(at)
 
 /** 'Tomorrow' follows the day on which it was said, and may be read weeks later. */
-export const withDaySaid = (text: string, at: number) => (at ? `（说于${DAY.format(at)}）\n${text}` : text)
+export const withDaySaid = (text: string, at: number) => (at ? `（说于${dayOf(at)}）\n${text}` : text)
 
 /**
  * System message, history, current task with its ride; folded and trimmed. The history includes the message being sent,
@@ -240,7 +241,7 @@ export function buildCompletionMessagesFromHistory(
       const { id, role, reasoning } = message
       const said = id ? cutStoredText(text, messageMaxChars, id) : text
       const at = Number(message.created_at)
-      const isOfEarlierDay = role === 'user' && i < taskAt && at && DAY.format(at) !== DAY.format()
+      const isOfEarlierDay = role === 'user' && i < taskAt && at && dayOf(at) !== dayOf()
       const content = isOfEarlierDay ? withDaySaid(said, at) : said
       result.push(reasoning ? { role, content, reasoning } : { role, content })
     }

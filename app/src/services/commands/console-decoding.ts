@@ -4,18 +4,19 @@
 
 const strictUtf8 = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true })
 const lenientUtf8 = new TextDecoder('utf-8', { ignoreBOM: true })
-const isWestern = /^(?:da|de|es|fi|fr|is|it|nb|nl|no|pt|sv)\b/.test(Intl.DateTimeFormat().resolvedOptions().locale)
-const codePage = createCodePageDecoder()
+let codePage: TextDecoder | undefined
+const codePageOfSystem = () => (codePage ??= createCodePageDecoder()) // a process needs 15 ms to learn its language
 
-function createCodePageDecoder(): TextDecoder | null {
+function createCodePageDecoder(): TextDecoder {
+  const isWestern = /^(?:da|de|es|fi|fr|is|it|nb|nl|no|pt|sv)\b/.test(Intl.DateTimeFormat().resolvedOptions().locale)
   try {
     return new TextDecoder(isWestern ? 'windows-1252' : 'gbk')
   } catch {
-    return null
+    return lenientUtf8
   }
 }
 
-const decodeByCodePage = (bytes: Uint8Array) => (codePage ?? lenientUtf8).decode(bytes)
+const decodeByCodePage = (bytes: Uint8Array) => codePageOfSystem().decode(bytes)
 
 function decodeStrictly(bytes: Uint8Array): string | null {
   try {
@@ -86,7 +87,8 @@ export function createOutputStreamDecoder(): (chunk: Uint8Array | null | undefin
         return lines + text
       }
     }
-    return lines + decodeByCodePage(keep(rest, isWestern ? 0 : gbkIncompleteTailLen(rest), true))
+    const tail = codePageOfSystem().encoding === 'gbk' ? gbkIncompleteTailLen(rest) : 0
+    return lines + decodeByCodePage(keep(rest, tail, true))
   }
 }
 
