@@ -62,11 +62,11 @@ function paneOf(app: Desktop) {
 }
 
 test('the pane shows the page of a turn, takes the user’s input, and closes again unless it is pinned', async () => {
-  const watched = Promise.withResolvers<void>()
+  const [watched, seenAgain] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
   const app = await startDesktop(
     [
       ...[opens('lamp.html'), { text: 'First done', holdEnd: watched.promise }],
-      ...[opens('lamp.html'), { text: 'Second done' }],
+      ...[opens('lamp.html'), { text: 'Second done', holdEnd: seenAgain.promise }],
       ...[opens('lamp.html'), { text: 'Third done' }],
     ],
     { prepare: ({ workspace }) => writeFiles(workspace, { 'lamp.html': LAMP }) },
@@ -150,6 +150,7 @@ test('the pane shows the page of a turn, takes the user’s input, and closes ag
   await page.focus('#chat-input')
   await send(page, '再用浏览器打开一次')
   await page.waitForSelector('#browser-viewport')
+  seenAgain.resolve()
   await answered(page, 'Second done')
   await page.waitForSelector('#artifacts-panel.is-open [data-side-pane=files]')
 

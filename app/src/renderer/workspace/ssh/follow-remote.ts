@@ -14,11 +14,13 @@ import { updateWorkspaceLabel } from '../workspace-label.ts'
 /** It says that something may go on, and comes when the user has turned away. */
 const STOP_NOTICE_MS = 30_000
 
+/** Answers whether the view's host is connected. */
 export async function followRemoteWorkspace() {
   const view = await bridge.getWorkspace().catch(() => null)
-  if (view?.kind !== 'ssh' || view.activeSessionId !== currentSessionId) return
+  if (view?.kind !== 'ssh' || view.activeSessionId !== currentSessionId) return false
   updateWorkspaceLabel(view)
   void refreshWorkspaceMenuItems()
+  return view.sshConnected
 }
 
 async function followMovedSession(sessionId: string) {
@@ -27,9 +29,10 @@ async function followMovedSession(sessionId: string) {
   await followRemoteWorkspace()
 }
 
-async function followReconnect() {
+/** What was shown without the host is drawn anew. */
+async function followConnection() {
+  if (!(await followRemoteWorkspace())) return
   retryPendingChatImageReads()
-  await followRemoteWorkspace()
   redrawOpenPane()
 }
 
@@ -37,9 +40,9 @@ const tellOfStop = ({ message, command }: Record<string, unknown>) =>
   showAgentToast(textOf(message), textOf(command), { variant: 'warn', duration: STOP_NOTICE_MS })
 
 export function initRemoteFollowing() {
-  bridge.onGatewaySshReconnected?.(() => void followReconnect())
+  bridge.onGatewaySshReconnected?.(() => void followConnection())
   bridge.onGatewayEvent(({ event, data }) => {
-    if (event === 'ssh.connection_changed') void followRemoteWorkspace()
+    if (event === 'ssh.connection_changed') void followConnection()
     if (event === 'session.workspace_changed') void followMovedSession(textOf(fieldsOf(data).sessionId))
     if (event === 'host.stop_unconfirmed') tellOfStop(fieldsOf(data))
   })
