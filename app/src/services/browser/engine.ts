@@ -12,7 +12,6 @@ export const CHROME_USER_AGENT =
   'Mozilla/5.0 (Windows NT 10.0; Win64; x64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/120.0.0.0 Safari/537.36'
 
 export const DOWNLOAD_NOTE = '该地址是文件下载，页面未跳转；用 browser_downloads 查看'
-export const MOVED_NOTE = '只换了页面内的位置，页面没有重新加载：内容可能已经更新时，用 browser_reload'
 /** A picture or an advert that never comes must not make a page that can be read a failure. */
 export const PARTLY_LOADED_NOTE = '页面已经可以使用，但在时限内还有内容没有加载完（例如图片、广告）'
 export const REPLACED_NOTE = '此前的页面已无响应或已崩溃，已换成空白标签（Cookie 保留）'

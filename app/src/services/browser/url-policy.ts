@@ -34,10 +34,9 @@ export function parseRemotePreviewTarget(raw: unknown): { remoteHost: string; re
 export const isUnderWork = (url: string) => url.startsWith('file:') || parseRemotePreviewTarget(url) !== null
 
 /** A browser then stays in the document that it has: to open the very same place again must bring its newest version. */
-export function moveWithinPage(from: string, to: string): 'same place' | 'other place' | null {
-  const [shown, asked] = [URL.parse(from), URL.parse(to)]
-  if (!shown || !asked?.hash || shown.href.split('#')[0] !== asked.href.split('#')[0]) return null
-  return shown.hash === asked.hash ? 'same place' : 'other place'
+export function isSamePlace(shown: string, asked: string): boolean {
+  const url = URL.parse(asked)
+  return Boolean(url?.hash) && url?.href === URL.parse(shown)?.href
 }
 
 /** The document of a tab that has no real page. */

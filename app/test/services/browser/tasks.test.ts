@@ -268,7 +268,6 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     await fetch(`${site.origin}/order`, { method: 'POST' })
     await open('/order#latest')
     expect(await text()).toBe(`${before + 1} orders`)
-    expect(await open('/order#other')).toMatchObject({ note: expect.stringContaining('browser_reload') })
   },
 
   async 'a form that the browser does not send'({ open, call }) {

@@ -4,15 +4,8 @@ import type { CDPSession, Page, Route } from 'playwright-core'
 import { messageOf, textOf } from '../../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../../foundation/base/with-timeout.ts'
 import { actionOf, waitUntilOf } from '../call-args.ts'
-import {
-  DOWNLOAD_NOTE,
-  type LoadArgs,
-  MOVED_NOTE,
-  PARTLY_LOADED_NOTE,
-  RESUBMITS_FORM,
-  type TabsArgs,
-} from '../engine.ts'
-import { isPlaceholderPageUrl, isUnderWork, moveWithinPage } from '../url-policy.ts'
+import { DOWNLOAD_NOTE, type LoadArgs, PARTLY_LOADED_NOTE, RESUBMITS_FORM, type TabsArgs } from '../engine.ts'
+import { isPlaceholderPageUrl, isSamePlace, isUnderWork } from '../url-policy.ts'
 import { type PageCall, type Session, titleOf, withProtocol } from './session.ts'
 
 const STEPS = {
@@ -63,11 +56,10 @@ async function load(page: Page, url: string, args: LoadArgs, timeout: number): P
 
 export async function navigate(call: PageCall, url: string, args: LoadArgs) {
   const { page, timeout, record } = call
-  const move = moveWithinPage(page.url(), url)
-  if (move === 'same place') return reload(call, args)
+  if (isSamePlace(page.url(), url)) return reload(call, args)
   const note = await load(page, url, args, timeout)
   record('navigate', { reason: 'navigate' })
-  return { ...(await placeOf(page)), note: move ? MOVED_NOTE : note }
+  return { ...(await placeOf(page)), note }
 }
 
 export async function reload({ page, timeout }: PageCall, args: LoadArgs) {

@@ -1,8 +1,8 @@
 // Loads an address, and moves in the page's history.
 import { codeOf } from '../../../foundation/base/unknown-value.ts'
 import { numberWithin, waitUntilOf } from '../call-args.ts'
-import { DOWNLOAD_NOTE, type LoadArgs, MOVED_NOTE, PARTLY_LOADED_NOTE, RESUBMITS_FORM } from '../engine.ts'
-import { isPlaceholderPageUrl, isUnderWork, moveWithinPage } from '../url-policy.ts'
+import { DOWNLOAD_NOTE, type LoadArgs, PARTLY_LOADED_NOTE, RESUBMITS_FORM } from '../engine.ts'
+import { isPlaceholderPageUrl, isSamePlace, isUnderWork } from '../url-policy.ts'
 import type { ViewCall } from './view-call.ts'
 import type { ViewPage } from './view-page.ts'
 
@@ -48,11 +48,10 @@ async function arrive({ page, recordTimeline }: ViewCall, reason: string) {
 export async function navigate(call: ViewCall, url: string, args: LoadArgs) {
   const { page } = call
   const ms = numberWithin(args.timeoutMs, 3000, 120_000, 60_000)
-  const move = moveWithinPage(page.state.url, url)
-  let note = move ? MOVED_NOTE : undefined
+  let note: string | undefined
   call.panel.requestAutoOpenPanel()
   page.view.session.tell('Network.setCacheDisabled', { cacheDisabled: isUnderWork(url) })
-  if (move === 'same place') return reload(call, args)
+  if (isSamePlace(page.state.url, url)) return reload(call, args)
   const partly = await load(page, args, { ms, message: `导航超时（${ms}ms）: ${url}` }, async () => {
     const { loaderId, errorText, isDownload } = await page.view.session.send('Page.navigate', { url })
     if (isDownload) note = DOWNLOAD_NOTE
