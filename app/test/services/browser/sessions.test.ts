@@ -104,7 +104,7 @@ test('nothing is sent from a page that has lost what was filled in, before the a
   await call('fill', { selector: '[name=user]', text: 'bob' })
   await app.page.evaluate(() => zolvia.browserSetActiveSession?.({ sessionId: 'another' }))
   for (const selector of ['[name=agree]', 'button']) expect(await attempt('click', { selector })).toMatchObject(lost)
-  expect(await call('snapshot')).toMatchObject({ title: 'Form', note: expect.stringMatching(/重新加载.*用户看不到/) })
+  expect(await call('snapshot')).toMatchObject({ title: 'Form', note: expect.stringContaining('重新加载') })
   await call('click', { selector: '[name=agree]' })
 
   await app.page.evaluate((sessionId) => zolvia.browserSetActiveSession?.({ sessionId }), shownSession)

@@ -51,9 +51,6 @@ const WORK_LOST =
 /** A page may be busy with the very thing that a click has set off. */
 const OUTCOME_UNKNOWN =
   '页面在操作之后没有响应。操作可能已经执行（例如订单已经提交）：先核实结果，不要直接重做；页面可用 browser_navigate 重新打开'
-/** The pane shows the address only, loaded again with the cookies of its own. */
-const NOT_SHOWN =
-  '用户看不到这个页面：需要他亲自登录、核对或付款时，先用 browser_navigate（engine=browserview）在浏览器面板里打开'
 const LOOK_FIRST = {
   ok: false,
   errorCode: 'PAGE_RELOADED',
@@ -125,11 +122,9 @@ export function createDispatch({ view, automation, sessions, journals, log }: Di
     })
     if (!result.ok) return result
     if (ACTS.has(name) && !isLost()) sessions.updateMeta(key, { work: 'done' })
-    if (!LOOKS.has(name)) return result
-    const isHidden = engine === ENGINE_PLAYWRIGHT && name !== 'evaluateScript' && !automation.status().headed
-    const note = joinNotes(isLost() && WORK_LOST, isHidden && NOT_SHOWN, result.note)
-    if (isLost()) sessions.updateMeta(key, { work: undefined })
-    return { ...result, note }
+    if (!LOOKS.has(name) || !isLost()) return result
+    sessions.updateMeta(key, { work: undefined })
+    return { ...result, note: joinNotes(WORK_LOST, result.note) }
   }
 
   function setOwner({ sessionId }: BrowserTarget, engine: Engine, { url, title }: Partial<EngineResult>) {
