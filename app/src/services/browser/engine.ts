@@ -22,14 +22,13 @@ export const RESUBMITS_FORM = {
   errorCode: 'FORM_RESUBMISSION',
   error: '当前页面是提交表单后的结果，重新加载会把表单再提交一次（可能重复下单或付款），因此没有执行',
   retryable: false,
-  suggestedFix: '用 browser_snapshot 查看当前内容；要看最新状态，请从网站自己的链接进入（例如订单列表）。',
 }
 
 /** A page that waits for this does not hang: stopped or closed, it would leave the agent to order again. */
 export const FORM_PENDING = {
   ok: false,
   errorCode: 'FORM_PENDING',
-  error: '表单已经提交，服务器还没有答复：不要再次提交，也不要重新打开页面；稍后再用 browser_snapshot 查看结果',
+  error: '页面还在等待服务器对上一步的答复：不要重做那一步，也不要重新打开页面，稍后用 browser_snapshot 查看',
   retryable: false, // a click that is tried again by itself would hit the page that comes
 }
 
@@ -40,9 +39,8 @@ export function savedPdf(file: PdfFile): EngineResult {
   return {
     ok: false,
     errorCode: 'PDF_NOT_SAVED',
-    error: `当前页面是 PDF 文件，但没能取到原文件（${file.error}），因此没有保存`,
+    error: `没能取到这个 PDF 文件：${file.error}`,
     retryable: false,
-    suggestedFix: '回到上一页，从网站自己的下载按钮取得文件，再用 browser_downloads 查看。',
   }
 }
 

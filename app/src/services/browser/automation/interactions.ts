@@ -5,15 +5,16 @@ import { stripVTControlCharacters } from 'node:util'
 import { codedError } from '../../../foundation/base/coded-error.ts'
 import { messageOf, textOf } from '../../../foundation/base/unknown-value.ts'
 import { hasTarget, normalizeClickButton, normalizeClickCount, numberOr, scrollOffsetOf } from '../call-args.ts'
-import type {
-  ClickArgs,
-  DragArgs,
-  ElementArgs,
-  KeyArgs,
-  ScrollArgs,
-  SelectArgs,
-  TypeArgs,
-  UploadArgs,
+import {
+  type ClickArgs,
+  type DragArgs,
+  type ElementArgs,
+  FORM_PENDING,
+  type KeyArgs,
+  type ScrollArgs,
+  type SelectArgs,
+  type TypeArgs,
+  type UploadArgs,
 } from '../engine.ts'
 import type { Modifier } from '../in-page/interactions.ts'
 import {
@@ -36,9 +37,6 @@ import type { PageCall } from './session.ts'
 import { diagnoseTarget, type Located, locateTarget, requireTarget } from './targets.ts'
 
 const KEY_LABELS: Record<Modifier, string> = { control: 'Control', shift: 'Shift', alt: 'Alt', meta: 'Meta' }
-
-/** The driver waits for the page that a click leads to, and calls the click itself a failure when that takes long. */
-const STILL_LOADING = '点击已经执行，页面仍在等待服务器的答复：不要再次点击，稍后用 browser_snapshot 查看'
 
 /** For the timeline. */
 const actedOn = (args: ElementArgs, { entry }: Located, tag = '') => ({
@@ -85,9 +83,10 @@ export async function click(call: PageCall, args: ClickArgs) {
   } catch (error) {
     call.signal?.throwIfAborted()
     const reason = stripVTControlCharacters(messageOf(error)) || '点击失败' // the driver colours its log
+    // The driver waits for the page that a click leads to, and calls the click itself a failure when that takes long.
     if (reason.includes('click action done')) {
       call.record('click', actedOn(args, target))
-      return { ok: true, name, ...how, clickedVia: 'locator', ...target.place, note: STILL_LOADING }
+      return { ok: true, name, ...how, clickedVia: 'locator', ...target.place, note: FORM_PENDING.error }
     }
     if (/performing click action\s*$/.test(reason)) throw codedError('PAGE_TIMEOUT', reason) // the page is busy with it
     call.record('click', { ok: false, error: reason })

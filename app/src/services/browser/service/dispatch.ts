@@ -54,9 +54,8 @@ const OUTCOME_UNKNOWN =
 const LOOK_FIRST = {
   ok: false,
   errorCode: 'PAGE_RELOADED',
-  error: `${WORK_LOST}；本次操作未执行`,
+  error: `${WORK_LOST}；本次操作未执行，请先 browser_snapshot`,
   retryable: false,
-  suggestedFix: '先 browser_snapshot 查看页面现状，补上缺失的内容再继续',
 }
 
 export type BrowserResult = EngineResult & TargetFields

@@ -28,9 +28,8 @@ const LONGEST_WAIT_MS = 30_000
 const USER_ACTED: EngineResult = {
   ok: false,
   errorCode: 'USER_ACTED',
-  error: '用户刚刚亲自在这个页面里点击或输入过，本次操作未执行：他可能改了内容，也可能已经提交',
+  error: '用户刚刚亲自在这个页面里点击或输入过，可能已经提交；本次操作未执行，请先 browser_snapshot',
   retryable: false,
-  suggestedFix: '先 browser_snapshot 查看页面现状，再决定是否还需要这一步',
 }
 
 type Work<Args> = (call: ViewCall, args: Args) => Promise<EngineResult>

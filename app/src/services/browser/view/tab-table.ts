@@ -6,7 +6,7 @@ import type { PageState, ViewPage } from './view-page.ts'
 const BROWSER_TAB_MAX = 6
 /** Many a site opens one to fill it with an invoice or a payment, and does nothing more when it gets none. */
 const NO_EMPTY_WINDOW =
-  '页面要打开一个空白窗口再装入内容，浏览器面板没有这样的窗口：如果应有的页面（发票、付款、打印）没有出现，先核实操作是否已经生效，再用 browser_navigate（engine=playwright）打开本页重做这一步'
+  '页面要打开一个空白窗口，浏览器面板打不开它：先核实操作是否已经生效，需要重做时用 browser_navigate（engine=playwright）打开本页'
 const NO_PAGE: PageState = { url: '', title: '', loading: false, loadError: null }
 
 export interface TabRecord {
