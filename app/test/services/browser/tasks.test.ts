@@ -61,8 +61,7 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     expect(await attempt('select_option', { selector: 'select', value: 'air', timeoutMs: 500 })).toMatchObject({
       ok: false,
     })
-    const appended = { matched: true, value: '12', note: expect.stringContaining('clear=true') }
-    expect(await call('type', { selector: '[name=count]', text: '2' })).toMatchObject(appended)
+    expect(await call('type', { selector: '[name=count]', text: '2' })).toMatchObject({ matched: true, value: '12' })
     await call('click', { selector: '[name=gift]' }) // below the switch that its label draws
     await call('click', { selector: '[name=news]' })
     await call('click', { selector: '#terms' }) // in its middle lies a link
@@ -409,7 +408,7 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     await call('upload_file', { selector: '#pick', filePath: 'notes.txt' })
     await until(said).toBe('内容;')
     const again = await call('upload_file', { selector: '#pick', filePath: 'list.txt' })
-    expect(again.note).toContain('notes.txt 已被这个文件替换')
+    expect(again.replaced).toEqual(['notes.txt'])
     await until(said).toBe('内容;列表;')
     await call('upload_file', { selector: '#zone', filePath: 'notes.txt' })
     const onButton = { selector: '#choose', filePath: 'notes.txt', timeoutMs: 500 } // it would open a dialog

@@ -31,7 +31,7 @@ import {
 import type { Attempt, Failure, Field } from '../in-page/reports.ts'
 import type { PageScript } from '../in-page/scripts.ts'
 import { hasTaken, isTextField, takenAs, textToType } from '../shared/typed-text.ts'
-import { readUploadFile, replacedNote, uploadPathOf } from '../shared/upload-file.ts'
+import { readUploadFile, uploadPathOf } from '../shared/upload-file.ts'
 import { runIn } from './frames.ts'
 import type { PageCall } from './session.ts'
 import { diagnoseTarget, type Located, locateTarget, requireTarget } from './targets.ts'
@@ -235,8 +235,7 @@ export async function uploadFile(call: PageCall, args: UploadArgs) {
   const namesIn = (found: object[]) =>
     found.flatMap((field) => ('files' in field ? Array.from(field.files as ArrayLike<File>, ({ name }) => name) : []))
   const replaced = await target.locator.evaluateAll(namesIn).catch(() => [])
-  const note = replacedNote(replaced)
-  const uploaded = { ok: true, filePath, selector: target.selector, ...target.place, note }
+  const uploaded = { ok: true, filePath, selector: target.selector, ...target.place, replaced }
   const failure = await failureOf(call, target.locator.setInputFiles(filePath, limitsOf(call)))
   if (!failure) {
     call.record('upload', { value: basename(filePath), frame: target.entry.path })

@@ -8,7 +8,6 @@ import type { DownloadsArgs } from '../engine.ts'
 import { freeDownloadPath } from '../output-paths.ts'
 
 const LISTED = 20
-const NOTHING_NEW = '等待期间没有新的下载完成；此前完成的文件见 downloads'
 
 export interface DownloadRow {
   id: string
@@ -97,7 +96,7 @@ export function createDownloadList() {
 
   async function operate(
     args: DownloadsArgs,
-  ): Promise<{ ok: boolean; timeout?: true; note?: string; download?: DownloadRow; downloads: DownloadRow[] }> {
+  ): Promise<{ ok: boolean; timeout?: true; download?: DownloadRow; downloads: DownloadRow[] }> {
     const action = actionOf(args)
     if (action === 'clear') rows = []
     if (action !== 'wait') return { ok: true, downloads: listed() }
@@ -105,7 +104,7 @@ export function createDownloadList() {
     awaiting++
     const download = await withTimeout(awaited(), waitMs, { mode: 'null' })
     awaiting--
-    const outcome = download ? { ok: true, download } : ({ ok: false, timeout: true, note: NOTHING_NEW } as const)
+    const outcome = download ? { ok: true, download } : ({ ok: false, timeout: true } as const)
     return { ...outcome, downloads: listed() }
   }
 

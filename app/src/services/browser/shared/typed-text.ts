@@ -22,13 +22,13 @@ export function hasTaken(before: Field, after: Field, expected: string): boolean
   return isSame(after, expected) || after.value !== before.value || emptiesItself
 }
 
-const APPENDED = '文本接在控件原有的内容后面；如果本来要替换，用 clear=true 重新输入'
-
-/** For the answer: a password is nobody's to see. `start` is what the field held and was to keep. */
+/**
+ * For the answer: what the field holds, unless that is just what was typed. `start` is what it held and was to keep. A
+ * password is nobody's to see.
+ */
 export function takenAs(after: Field | null, expected: string, start = '') {
   if (!after) return { matched: undefined }
-  const value = after.type === 'password' ? undefined : after.value.slice(0, 300)
-  if (!isSame(after, expected))
-    return { matched: false, value, note: '页面没有照原样保留输入：控件现在的内容见 value，请核对' }
-  return start && isTextField(after) ? { matched: true, value, note: APPENDED } : { matched: true }
+  const matched = isSame(after, expected)
+  if (matched && !(start && isTextField(after))) return { matched }
+  return { matched, value: after.type === 'password' ? undefined : after.value.slice(0, 300) }
 }

@@ -31,9 +31,3 @@ export async function readUploadFile(args: UploadArgs) {
   const base64 = await readFile(path, 'base64')
   return { fileName: basename(path), mime: trimmed(args.mime) || guessMime(path), base64 }
 }
-
-/** A field keeps only what was chosen last, as under a user's hands. But he can choose several files at once. */
-export const replacedNote = (names: string[]) =>
-  names.length > 0
-    ? `控件里此前选的 ${names.join('、')} 已被这个文件替换：除非页面自己列出了它，否则提交时不会带上`
-    : undefined

@@ -40,7 +40,7 @@ import {
 } from '../in-page/interactions.ts'
 import type { Attempt, Failure, Field, Target } from '../in-page/reports.ts'
 import { hasTaken, isTextField, takenAs, textToType } from '../shared/typed-text.ts'
-import { readUploadFile, replacedNote, uploadPathOf } from '../shared/upload-file.ts'
+import { readUploadFile, uploadPathOf } from '../shared/upload-file.ts'
 import { evaluateInTarget, resolveFrameTarget } from './frames.ts'
 import { diagnoseTarget, targetFailure } from './target-failure.ts'
 import { sendKeyPress, sendMouseClickAt, sendMouseDragAt, sendMouseMove } from './trusted-input.ts'
@@ -230,5 +230,5 @@ export async function uploadFile(call: ViewCall, args: UploadArgs) {
   const report = await call.evaluate(buildUploadFileScript(target, file))
   if (!report.ok) return { ...(await targetFailure(call, args, report)), path }
   call.recordTimeline('upload', { value: file.fileName, target: { selector: target.selector, tag: 'input' } })
-  return { ...report, path, note: 'replaced' in report ? replacedNote(report.replaced) : undefined }
+  return { ...report, path }
 }
