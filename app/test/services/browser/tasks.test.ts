@@ -442,7 +442,10 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     expect(await attempt('tabs', { action: 'switch', tabId: second?.id })).toMatchObject({ ok: false })
     await call('evaluate', { script: 'next.target = "_blank"' })
     const { note } = await call('click', { selector: '#next' })
-    await until(async () => `${note} ${(await call('snapshot')).note}`).toMatch(/标签.*\/form/)
+    await until(async () => {
+      const seen = await call('snapshot')
+      return [note, seen.note, seen.url].join()
+    }).toContain('/form')
     await call('tabs', { action: 'close' })
   },
 

@@ -105,9 +105,6 @@ export function createPlaywrightRunner(deps: EngineDeps & CookieSyncDeps) {
         const outcome = await guard.watch(page, { since, limit: timeout + delayOf(args) }, working)
         if (outcome === HELD_BY_DIALOG)
           return signed(rule === 'reads' ? DIALOG_PENDING : { ok: true, url: page.url(), note: DIALOG_NOTE })
-        if (session.knownPage && session.knownPage !== page && !isReplaced)
-          session.news.add(`页面打开或关闭了标签，当前标签已是 ${page.url()}；用 browser_tabs 可切换`)
-        session.knownPage = rule === 'leaves' ? session.page : page
         const noted = isReplaced ? { ...outcome, note: joinNotes(outcome.note, REPLACED_NOTE) } : outcome
         return signed(session.news.tell(noted))
       })

@@ -22,8 +22,6 @@ export interface Session {
   /** The last snapshot taken here, and the frame of each of its refs. */
   snapshot: { id: string; refFrames: Map<string, FrameEntry> } | null
   readonly news: PageNews
-  /** The tab on which the agent believes it works. */
-  knownPage?: Page | null
   lastUsedAt: number
 }
 
