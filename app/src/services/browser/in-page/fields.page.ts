@@ -19,11 +19,11 @@ const TOOLS_OF_INPUTS = new Map([
   ['image', 'browser_click'],
 ])
 const NOT_A_FIELD = '目标不可输入文本，请改用其中的 input、textarea 或可编辑区域'
-const NOT_SHOWN =
-  '目标没有显示在页面上（页面常为手机另备一份同名表单，或它在未打开的对话框、折叠区里），写进去不会生效：用 browser_snapshot 找到显示出来的那个'
+/** Many a page has a second copy of its form, for phones. */
+const NOT_SHOWN = '目标没有显示在页面上：用 browser_snapshot 找到显示出来的那个'
+const DISABLED = '目标已禁用'
 const NOT_TAKEN = '控件不接受这个值：数字不带分隔符，日期用 YYYY-MM-DD，时间用 HH:MM，颜色用 #RRGGBB'
-const NO_DROP_ZONE =
-  '目标没有接受文件：它既不是文件控件，也不是拖放区；会弹出文件选择框的按钮，请改用页面里的 input[type=file]（可能是隐藏的）'
+const NO_DROP_ZONE = '目标既不是文件控件，也不是拖放区：请改用页面里的 input[type=file]（可能是隐藏的）'
 const BUBBLING = { bubbles: true, composed: true }
 
 const isTextField = (element: Element) => hasTag(element, 'input', 'textarea')
@@ -65,7 +65,7 @@ function refusalToText(element: Element): string | undefined {
   if (tool) return `目标是 ${propertyOf(element, 'type')} 控件，不接受文本，请用 ${tool}`
   if (hasTag(element, 'button', 'a', 'label', 'summary')) return NOT_A_FIELD
   if (!isTextField(element)) return undefined
-  if (isDisabled(element)) return '目标已禁用，现在不能输入'
+  if (isDisabled(element)) return DISABLED
   if (!isLaidOut(element)) return NOT_SHOWN
   return element.readOnly ? '目标是只读控件，不能直接输入；若点击它会打开选择器，请用 browser_click 选择' : undefined
 }
@@ -145,7 +145,7 @@ export const focusField: PageScripts['focusField'] = () => {
 export const selectOption: PageScripts['selectOption'] = (target, value, label) =>
   withTarget(target, (element) => {
     if (!hasTag(element, 'select')) return { ok: false, error: '目标不是 select 下拉框', errorCode: 'NOT_EDITABLE' }
-    if (isDisabled(element)) return { ok: false, error: '下拉框已禁用，现在不能选择', errorCode: 'NOT_EDITABLE' }
+    if (isDisabled(element)) return { ok: false, error: DISABLED, errorCode: 'NOT_EDITABLE' }
     takeFocus(element)
     const options = [...element.options]
     const called = options.filter(
@@ -178,8 +178,7 @@ export const uploadFile: PageScripts['uploadFile'] = (target, { fileName, mime, 
     const dataTransfer = new DataTransfer()
     dataTransfer.items.add(new File([Uint8Array.fromBase64(base64)], fileName, { type: mime }))
     const input = fileInputOf(element)
-    if (input && isDisabled(input))
-      return { ok: false, error: '文件控件已禁用，现在不能上传', errorCode: 'NOT_EDITABLE' }
+    if (input && isDisabled(input)) return { ok: false, error: DISABLED, errorCode: 'NOT_EDITABLE' }
     if (input) {
       const replaced = Array.from(input.files ?? [], ({ name }) => name)
       input.files = dataTransfer.files

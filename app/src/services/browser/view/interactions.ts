@@ -93,7 +93,7 @@ export async function click(call: ViewCall, args: ClickArgs) {
   const { tag, name, framePath, occludedBy, isDisabled } = point
   const forced = args.force === true || undefined
   if (isDisabled && !forced)
-    return refuse(call, 'click', args, { ok: false, error: '目标已禁用，点击不会生效', errorCode: 'TARGET_DISABLED' })
+    return refuse(call, 'click', args, { ok: false, error: '目标已禁用', errorCode: 'TARGET_DISABLED' })
   const acted = { selector: target.selector || `[ref=${target.ref}]`, tag }
   if (occludedBy && !forced) {
     call.recordTimeline('click', { ok: false, error: '目标被遮挡', target: acted })
