@@ -180,7 +180,7 @@ export function createPlansHandlers(deps: MainToolDeps): MainToolHandlers {
     const plan = plansStore.upsert(patchOf(old, args), { mustRun })
     reload()
     const change = receipt(plan.id, { before: fingerprintJson(old), after: fingerprintJson(plan) })
-    const kept = plan.prompt === old.prompt ? '' : `原来的内容保留在 ${keepRecord('plans', old.id, old)}`
+    const kept = plan.prompt === old.prompt ? '' : `原来的内容保留在 ${keepRecord(old.id, old)}`
     const clock = plan.enabled ? '已按新规则重新上钟。' : '已修改，计划仍停用。'
     const note = `${runningNote(old)}${clock}运行态（轮次 / 检查事实 / 收尾结论）没有被改动。${kept}`
     return { ok: true, plan, schedule: scheduleFacts(plan), change, note }
@@ -197,7 +197,7 @@ export function createPlansHandlers(deps: MainToolDeps): MainToolHandlers {
       const id = trimmed(args.id)
       const old = plans.plansStore.get(id)
       const note = old
-        ? `${runningNote(old)}计划「${old.name}」已删除，原来的内容保留在 ${keepRecord('plans', id, old)}`
+        ? `${runningNote(old)}计划「${old.name}」已删除，原来的内容保留在 ${keepRecord(id, old)}`
         : `没有这个计划：${id}`
       plans.plansStore.delete(id)
       plans.reload()

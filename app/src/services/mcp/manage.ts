@@ -8,7 +8,6 @@ import {
   textOf,
   trimmed,
 } from '../../foundation/base/unknown-value.ts'
-import { keepRecord } from '../../foundation/home/kept-record.ts'
 import { type McpServerView, movesToOtherHost } from './config/server-config.ts'
 import type { McpServerUpdate, McpStore } from './config/store.ts'
 import type { McpPackageUpkeep } from './packages/package-upkeep.ts'
@@ -139,54 +138,26 @@ export function createMcpManager({ mcpStore, loadUpkeep, runtime }: McpManagerDe
     return [id, line].filter(Boolean).join(': ')
   }
 
-  /**
-   * The one that has the id may be for another account, and switched off, so that the model has not heard of it. Its key
-   * would be lost, and whatever works with it would go on in the wrong account.
-   */
+  /** Never in the place of another: its key would be lost, and what works with it would go on in the wrong account. */
   function add(request: McpToolRequest) {
     const { token, ...server } = toStoreRequest(request)
-    const present = findServer(server.id)
-    if (present && !present.builtin)
-      throw new Error(
-        `id ${server.id} 已经是服务「${present.name}」的，没有改动它：另接一个服务或账号就换个 id 再 add；要改的就是它，用 update`,
-      )
-    const { action } = mcpStore.upsertMcpFromCatalog(server)
+    mcpStore.addMcpServer(server)
     if (token !== undefined) mcpStore.updateMcpServerConfig({ id: server.id, token })
-    return action
   }
-
-  const declaring = (names: readonly string[]) =>
-    `先在 ${mcpStore.configPath} 里给它加上 "envHints": ${JSON.stringify(names)}`
 
   /**
-   * Empty when the server declares each. What a server's maker gives to be pasted sets some, and no other way is open for
-   * them than the user's own file, which is changed with his consent.
+   * What a server's maker gives to be pasted sets some. No other way is open for them than the user's own file, which is
+   * changed with his consent.
    */
-  function undeclaredNote({ id, env }: McpToolRequest): string {
-    const server = findServer(trimmed(id))
-    const names = Object.keys(fieldsOf(env)).filter((name) => !server?.envHintNames.includes(name))
-    if (!names.length || !server || server.builtin || server.transportKind === 'remote') return ''
-    return `该服务未声明环境变量 ${names.join('、')}，值没有存下：${declaring(names)}，再用 update 填写。密钥不要写进 args。`
-  }
+  const undeclaredNote = (names: readonly string[]) =>
+    `该服务没有声明环境变量，无处填写：先在 ${mcpStore.configPath} 里给它加上 "envHints": ${JSON.stringify(names)}`
 
   function update(request: McpToolRequest) {
-    const undeclared = undeclaredNote(request)
-    if (undeclared) throw new Error(undeclared)
     const values = Object.entries(fieldsOf(request.env)).map(([name, value]) => [name, textOf(value)])
     const changes = toStoreRequest(request)
     const server = findServer(changes.id)
-    if (server?.transportKind === 'remote' && changes.command)
-      throw new Error('远程服务改不成本地命令，没有改动它：先 remove，再 add')
     if (server?.hasToken && movesToOtherHost(server, changes.remoteUrl)) changes.token ??= ''
     mcpStore.updateMcpServerConfig({ ...changes, envValues: Object.fromEntries(values) })
-  }
-
-  /** A built-in server can be restored. Of any other the agent's word must not be the end; its secrets go. */
-  function removeServer(id: string): string {
-    const server = mcpStore.getMcpServer(id)
-    const kept = server.builtin ? '' : keepRecord('mcp', server.id, server)
-    mcpStore.deleteMcpServer(server.id)
-    return kept
   }
 
   function requestCredential(id: string, reason: string, send?: CredentialRequestSender) {
@@ -201,11 +172,7 @@ export function createMcpManager({ mcpStore, loadUpkeep, runtime }: McpManagerDe
       return refusal('MCP_CREDENTIAL_UI_UNAVAILABLE', '界面未就绪，无法弹出输入框（可在设置 → 技能 → MCP 里手动填写）')
     const name = server.name || id
     const fields = server.transportKind === 'remote' && !server.envHintNames.length ? ['token'] : server.envHintNames
-    if (!fields.length)
-      return refusal(
-        'MCP_BAD_REQUEST',
-        `「${name}」没有声明环境变量，输入框里没有可填的，没有打开。它需要时，${declaring(['变量名'])}，再请求一次`,
-      )
+    if (!fields.length) return refusal('MCP_BAD_REQUEST', undeclaredNote(['变量名']))
     try {
       send({ serverId: id, name, fields, reason })
     } catch (error) {
@@ -252,16 +219,16 @@ export function createMcpManager({ mcpStore, loadUpkeep, runtime }: McpManagerDe
       case 'list':
         return done(NOTES.list)
       case 'add': {
-        const applied = await apply(() => add(request))
-        return done(NOTES.changed + undeclaredNote(request), { applied })
+        await apply(() => add(request))
+        const names = isRemoteTransport(request.transport, request.url) ? [] : Object.keys(fieldsOf(request.env))
+        return done(NOTES.changed + (names.length ? undeclaredNote(names) : ''), { applied: 'install' })
       }
       case 'update': {
         const { args = [] } = findServer(id) ?? {}
         const answer = await configure(() => void update(request))
-        const gone = isGiven(request.args) ? args.filter((arg) => !listOf(request.args).includes(arg)) : []
+        const removedArgs = isGiven(request.args) ? args.filter((arg) => !listOf(request.args).includes(arg)) : []
         // Nothing shows the model what stands there: "this folder too" must not cost the others, nor a "--read-only".
-        const note = `args 是整体替换的，原来的 ${JSON.stringify(gone)} 已经不在：有该保留的，再 update 一次写全。`
-        return gone.length ? { ...answer, note: answer.note + note } : answer
+        return removedArgs.length ? { ...answer, removedArgs } : answer
       }
       case 'enable': {
         await apply(() => mcpStore.setMcpServerEnabled({ id, enabled: request.enabled !== false }))
@@ -269,10 +236,8 @@ export function createMcpManager({ mcpStore, loadUpkeep, runtime }: McpManagerDe
         if (request.enabled !== false) await runtime.listAgentTools({ force: true, serverIds: [id], skipSlow: true })
         return done(NOTES.changed)
       }
-      case 'remove': {
-        const kept = await apply(() => removeServer(id))
-        return done(kept ? `${NOTES.changed}原来的配置（不含密钥）保留在 ${kept}` : NOTES.changed)
-      }
+      case 'remove':
+        return configure(() => void mcpStore.deleteMcpServer(id))
       case 'restore':
         return configure(() => mcpStore.upsertMcpFromCatalog({ restoreBuiltinId: id }).action)
       case 'request_credential':

@@ -6,7 +6,7 @@ import { isCredentialFile } from '../../../src/gateway/sandbox/credential-files.
 import { DEFAULTS } from '../../../src/gateway/sandbox/host-permissions.ts'
 import { getEnvHintNames } from '../../../src/services/mcp/config/env-hints.ts'
 import { idleGateway, toolServices } from '../../fixtures/agent/turn-services.ts'
-import { tempDir, tempHome } from '../../fixtures/files/temp-dir.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 import { TINY_SERVER } from '../../fixtures/servers/mcp-programs.ts'
 import { startMcp, tiny } from './mcp-steps.ts'
 
@@ -65,15 +65,14 @@ test('an update keeps what it leaves out, but a token does not follow the agent 
   expect(await change('update', { url: 'https://a.test/2' })).toEqual({ ...added, remoteUrl: 'https://a.test/2' })
   expect(await change('update', { authHeaderName: 'X-Key' })).toMatchObject({ authHeaderName: 'X-Key', hasToken: true })
   expect(await change('update', { url: 'https://b.test/' })).toMatchObject({ hasToken: false, needsConfig: true })
-  await expect(change('update', { command: 'x' })).rejects.toThrow('先 remove，再 add')
 })
 
 test('a pasted server gets its key once the file of servers declares its name', async () => {
   const { store, manage } = startMcp()
   const env = { API_KEY: 'secret' }
   const { note } = await manage({ action: 'add', id: 'crm', name: 'CRM', command: 'x', env })
-  const [, path = '', line = ''] = /先在 (.+) 里给它加上 (.+)，/.exec(String(note)) ?? []
-  await expect(manage({ action: 'update', id: 'crm', env })).rejects.toThrow(line)
+  const [, path = '', line = ''] = /先在 (.+) 里给它加上 (.+)$/.exec(String(note)) ?? []
+  await expect(manage({ action: 'update', id: 'crm', env })).rejects.toThrow('API_KEY')
   writeFileSync(path, readFileSync(path, 'utf8').replace('"id": "crm",', `"id": "crm", ${line},`))
   await manage({ action: 'update', id: 'crm', env })
   expect(store.credentials.loadSecrets('crm').env).toEqual(env)
@@ -86,21 +85,17 @@ test('a server that the agent adds takes the place of none, and the user is not 
   await manage(mail)
   const office = { ...mail, name: 'Office', token: 'office' }
   expect(manager.describeLaunch(office)).toBeNull()
-  await expect(manage(office)).rejects.toThrow('已经是服务「Private」的')
+  await expect(manage(office)).rejects.toThrow('该 id 已存在')
   expect(store.credentials.loadSecrets('mail').token).toBe('private')
   expect(store.getMcpServer('mail').name).toBe('Private')
 })
 
-test('what the agent replaces of a server it is told, and of one that it removes all but the secrets is kept', async () => {
-  tempHome()
+test('the agent is told which arguments of a server its change has dropped', async () => {
   const { add, manage } = startMcp()
   await add('mine', { command: 'no-such-command', args: ['--read-only', '/a'] })
-  const update = async (args: string[]) => String((await manage({ action: 'update', id: 'mine', args })).note)
-  expect(await update(['/a', '/b'])).toContain('["--read-only"]')
-  expect(await update(['--long', '/a', '/b'])).not.toContain('/a')
-  const { note, servers } = await manage({ action: 'remove', id: 'mine' })
-  expect(servers).toMatchObject([{ id: POSTGRES }])
-  expect(readFileSync(String(note).split('保留在 ')[1]!, 'utf8')).toContain('--long')
+  const update = async (args: string[]) => (await manage({ action: 'update', id: 'mine', args })).removedArgs
+  expect(await update(['/a', '/b'])).toEqual(['--read-only'])
+  expect(await update(['--long', '/a', '/b'])).toBeUndefined()
 })
 
 test('damaged files and a changed key lose nothing, and no secret is saved in plain', () => {
