@@ -46,7 +46,6 @@ export const EXTENSION_PHRASES: Phrases = {
   '该 MCP 不是 npx npm 包，暂不支持{}': 'This works only for a server that npx starts',
   '发现新版本 {}': 'Version {} is available',
   未获取到可升级版本: 'No newer version was found',
-  '升级期间该 MCP 已改用其他启动方式，{} 未生效': 'The server was changed during the upgrade and no longer runs {}',
   当前已是配置版本的最新状态: 'The configured version is the latest',
   '当前跟随 npm latest（{}）': 'Follows the latest version on npm ({})',
   'MCP 包安装失败': 'The package could not be installed',

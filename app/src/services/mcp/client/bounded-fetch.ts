@@ -32,10 +32,10 @@ async function* readBounded(body: ReadableStream<Uint8Array>, isStream: boolean,
 /** Redirected by itself, a request drops `Authorization` for another host, but no other header with a key. */
 async function fetchFromHost(url: string | URL, init?: RequestInit): Promise<Response> {
   let from = new URL(url)
-  for (let redirects = 0; redirects <= MAX_REDIRECTS; redirects++) {
+  for (let redirects = 0; ; redirects++) {
     const response = await fetch(from, { ...init, redirect: 'manual' })
     const location = response.status >= 300 && response.status < 400 && response.headers.get('location')
-    if (!location) return response
+    if (!location || redirects === MAX_REDIRECTS) return response
     await response.body?.cancel()
     const to = new URL(location, from)
     const isSecured = from.protocol === 'http:' && to.protocol === 'https:' && from.hostname === to.hostname
@@ -43,7 +43,6 @@ async function fetchFromHost(url: string | URL, init?: RequestInit): Promise<Res
       throw new Error(`服务转到了另一个地址 ${to.origin}，密钥没有发过去；确认可信后请在配置里改用它`)
     from = to
   }
-  throw new Error('服务重定向次数过多')
 }
 
 export const boundedFetch = (url: string | URL, init?: RequestInit) => bounded(fetch, url, init)

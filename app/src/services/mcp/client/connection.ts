@@ -61,12 +61,9 @@ function createRemoteTransport({ remoteUrl, remoteTransport, authHeaderName }: M
     : new StreamableHTTPClientTransport(url, options)
 }
 
-const REFUSALS: Record<number, string> = { 401: '，凭据无效或已过期', 403: '，没有权限' }
-
 /** The library leaves the status out, and many a server says nothing beside it. */
 function nameStatus(failure: unknown): never {
-  if (failure instanceof SdkHttpError && failure.status)
-    failure.message = `HTTP ${failure.status}${REFUSALS[failure.status] ?? ''}：${failure.message}`
+  if (failure instanceof SdkHttpError && failure.status) failure.message = `HTTP ${failure.status}：${failure.message}`
   throw failure
 }
 

@@ -5,6 +5,7 @@ import { raceAbortable } from '../../../foundation/llm/llm-reconnect-retry.ts'
 import type { McpSecrets } from '../config/credentials-store.ts'
 import { getEnvHintNames } from '../config/env-hints.ts'
 import { addressWithoutKey, type McpServerConfig, transportKind } from '../config/server-config.ts'
+import { programMissing } from '../packages/exec-file-text.ts'
 import { simpleHash } from '../tool-name.ts'
 import { formatMcpCallResult, type McpCallResult } from './call-result.ts'
 import type { Connection, Endpoint, ServerTool } from './connection.ts'
@@ -239,7 +240,7 @@ export class McpSession {
     const message = this.#isRemote
       ? `${addressWithoutKey(this.server.remoteUrl)} 无法连接（${reason}）`
       : codeOf(cause) === 'ENOENT'
-        ? `找不到启动命令「${this.server.command}」：请检查它是否已安装`
+        ? programMissing(trimmed(this.server.command))
         : [reason, lastWords].filter(Boolean).join('：')
     return Object.assign(new Error(message, { cause }), { code: fieldsOf(cause).code })
   }

@@ -9,6 +9,8 @@ const OUTPUT_MAX_CHARS = 1024 * 1024
 
 export const npmCommandName = () => (process.platform === 'win32' ? 'npm.cmd' : 'npm')
 
+export const programMissing = (command: string) => `找不到启动命令「${command}」：请检查它是否已安装`
+
 /** A failure carries `stdout`, `stderr`, and `killed` when the program did not end by itself. */
 export async function execFileText(
   command: string,
@@ -27,8 +29,7 @@ export async function execFileText(
   const message = `${line} 超时（${timeout / 1000}s）`
   const [exitCode] = await withTimeout(once(child, 'close', { signal }), timeout, { message }).catch(async (cause) => {
     await endChild(child)
-    const isMissing = codeOf(cause) === 'ENOENT'
-    const reason = isMissing ? `找不到启动命令「${command}」：请检查它是否已安装` : messageOf(cause)
+    const reason = codeOf(cause) === 'ENOENT' ? programMissing(command) : messageOf(cause)
     throw Object.assign(new Error(reason, { cause }), output, { killed: child.pid !== undefined })
   })
   if (exitCode !== 0)

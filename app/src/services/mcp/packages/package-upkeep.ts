@@ -9,6 +9,8 @@ import { getMcpNpmPackageMeta, isNpmVersion, replaceNpmPackageVersion } from './
 import { createMcpPackageStore } from './package-store.ts'
 import { repairMcpEnvironment } from './repair-environment.ts'
 
+const NO_UPGRADE = '未获取到可升级版本'
+
 /** A server with the state of its package, for the configuration dialog. */
 export interface McpServerConfigView extends McpServerView {
   bundled: boolean
@@ -112,7 +114,7 @@ export function createMcpPackageUpkeep(userDataPath: string, store: McpStore) {
     if (!meta) throw new Error('该 MCP 不是 npx npm 包，暂不支持自动升级')
     const latestVersion = await packages.fetchNpmLatestVersion(meta.name)
     const targetVersion = trimmed(version) || latestVersion
-    if (!targetVersion || !isNpmVersion(targetVersion)) throw new Error('未获取到可升级版本')
+    if (!targetVersion || !isNpmVersion(targetVersion)) throw new Error(NO_UPGRADE)
     try {
       await packages.installMcpNpmPackage(serverId, { name: meta.name, version: targetVersion })
     } catch (error) {
@@ -120,7 +122,7 @@ export function createMcpPackageUpkeep(userDataPath: string, store: McpStore) {
     }
     // The user may have changed the server meanwhile.
     const { server, meta: present } = find(id)
-    if (present?.name !== meta.name) throw new Error(`升级期间该 MCP 已改用其他启动方式，${meta.name} 未生效`)
+    if (present?.name !== meta.name) throw new Error(NO_UPGRADE)
     const list = store.amend(serverId, {
       command: 'npx',
       args: replaceNpmPackageVersion(server.args ?? [], present),
