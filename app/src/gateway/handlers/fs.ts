@@ -21,7 +21,6 @@ import {
   type ExactContent,
   encodeExactly,
   noteOnEncoding,
-  noteOnQuotes,
   noteOnTable,
 } from '../../services/files/file-content.ts'
 import { fileKeyHere, fileKeyOnHost, inFileOrder } from '../../services/files/file-order.ts'
@@ -401,9 +400,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
       }
       const written = await writeFileOfCall(params, waitForTurn)
       if (!isText) return written
-      const { beforeSnippet = '', afterSnippet = '' } = written.diff ?? {}
-      const notes = [noteOnTable(written.path ?? '', params.data ?? ''), noteOnQuotes(beforeSnippet, afterSnippet)]
-      const about = notes.filter(Boolean).join('\n')
+      const about = noteOnTable(written.path ?? '', params.data ?? '')
       return { ...written, ...(about && { about }) }
     },
 

@@ -36,22 +36,6 @@ export const noteOnTable = (path: string, data: string) =>
     ? '这个 CSV 不以 UTF-8 BOM 开头，中文 Windows 的 Excel 会把它显示成乱码。用户要用 Excel 打开时，以 \\ufeff 开头重写一次；给程序读的不用改。'
     : null
 
-const countOf = (text: string, characters: RegExp) => text.match(characters)?.length ?? 0
-/** One or two may have gone with their sentence. */
-const FEWEST_LOST_QUOTES = 4
-
-/**
- * Models write plain quotes where a printed text has others, and a chapter that was written anew for a few better words
- * loses all of its typography. Null when the written text keeps its quotes, or has fewer of any kind.
- */
-export function noteOnQuotes(before: string, after: string) {
-  const lost = countOf(before, /[‘’‚“”„]/g) - countOf(after, /[‘’‚“”„]/g)
-  const plain = countOf(after, /['"]/g) - countOf(before, /['"]/g)
-  return lost >= FEWEST_LOST_QUOTES && plain > lost / 2
-    ? `原文用的是印刷体引号（如 “” ‘’ „“），你写入的文字里有 ${plain} 处换成了直引号。用户没有要求这样改的话，把它们换回原文的引号。`
-    : null
-}
-
 /** Text under such a name is a file that Word, Excel or Acrobat calls damaged, and the agent would report it as done. */
 export function assertCanBeText(path: string, data: string) {
   const [extension] = /\.(?:docx|xlsx|pptx|od[tsp]|pdf)$/i.exec(path) ?? []

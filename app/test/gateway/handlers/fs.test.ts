@@ -210,22 +210,6 @@ test.each(places)('a table that Excel would garble is written with a word on tha
     expect(await aboutWriting(path, data), path).toBeUndefined()
 })
 
-test.each(places)(
-  'a chapter that was written anew with plain quotes is written with a word on that, %s',
-  async (place) => {
-    const { fs, put } = openWorkspace(place)
-    const chapter = '“Going?” asked Martha.\n“Home,” he said. “It’s late.”\n„Nein“, sagte sie.\n'
-    const written = async (data: string) => {
-      put('ch1.md', chapter)
-      return fs['fs.write_file']({ filePath: 'ch1.md', data, ...turn })
-    }
-    const plain = chapter.replace(/[“”„]/g, '"').replace('’', "'")
-    expect(await written(plain.replace('late', 'dark'))).toMatchObject({ about: expect.stringContaining('9 处') })
-    for (const data of [chapter.replace('late', 'dark'), 'A new chapter, without a word said.\n'])
-      expect(await written(data)).not.toHaveProperty('about')
-  },
-)
-
 test.each(places)('no edit leaves a notebook that does not open, %s', async (place) => {
   const { fs, put, get } = openWorkspace(place)
   const notebook = '{"cells": [{"source": ["load(1)"]}]}'
