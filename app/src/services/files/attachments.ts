@@ -218,7 +218,7 @@ function libraryName(originalName: string) {
 export function noteOnAttachment(path: string, scope: AttachmentScope): string | null {
   const place = resolveAttachmentsDir(scope)
   return place && isInside(place.dir, path)
-    ? '这是用户附加那一刻的副本，不含他之后对原文件的修改。要看最新内容，请他重新附加，或给出原文件的路径。'
+    ? '这是用户附加文件时的副本，不含他之后的修改'
     : null
 }
 
@@ -227,7 +227,6 @@ export function assertNoAttachment(path: string, scope: AttachmentScope) {
   if (!noteOnAttachment(path, scope)) return
   throw codedError('ATTACHMENT_IS_A_COPY', `这是用户附件的只读副本，改它不会改到用户自己的文件：${path}`, {
     retryable: false,
-    suggestedFix: '把结果写成工作区里的文件，并告诉用户它在哪里；用户要改的是原文件时，先问清它的路径',
   })
 }
 

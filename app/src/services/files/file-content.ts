@@ -27,24 +27,20 @@ export const BY_SCRIPT =
 /** What an agent must know of a text that it has read as UTF-8; null when it was. A window may cut its first and last character. */
 export const noteOnEncoding = ({ data, encoding }: { data: string; encoding: string }) =>
   encoding === 'utf8' && data.slice(3, -3).includes(UNREADABLE)
-    ? `这个文件不是 UTF-8 编码，${UNREADABLE} 处的字符没有读出来。不要据此整份写回；${BY_SCRIPT}。`
+    ? `这个文件不是 UTF-8 编码，${UNREADABLE} 处的字符没有读出来：${BY_SCRIPT}`
     : null
 
 /** What an agent must know of a table that it has written; null when every program can read it. */
 export const noteOnTable = (path: string, data: string) =>
   /\.csv$/i.test(path) && /[^\0-\x7f]/.test(data) && !data.startsWith('\ufeff')
-    ? '这个 CSV 不以 UTF-8 BOM 开头，中文 Windows 的 Excel 会把它显示成乱码。用户要用 Excel 打开时，以 \\ufeff 开头重写一次；给程序读的不用改。'
+    ? '这个 CSV 没有 UTF-8 BOM，Excel 会显示成乱码：用户要用 Excel 打开时，以 \\ufeff 开头重写一次'
     : null
 
 /** Text under such a name is a file that Word, Excel or Acrobat calls damaged, and the agent would report it as done. */
 export function assertCanBeText(path: string, data: string) {
   const [extension] = /\.(?:docx|xlsx|pptx|od[tsp]|pdf)$/i.exec(path) ?? []
   if (!extension || data.startsWith('%PDF-')) return
-  throw codedError('FS_WRITE_NOT_TEXT', `${extension} 不是文本格式，写入文字只会得到打不开的文件，没有写入：${path}`, {
-    retryable: false,
-    suggestedFix:
-      '用 host_exec 运行脚本生成（如 Python 的 python-docx、openpyxl、reportlab），或改写成 .md、.csv、.html',
-  })
+  throw codedError('FS_WRITE_NOT_TEXT', `${extension} 不是文本格式，没有写入：${path}`, { retryable: false })
 }
 
 /**
@@ -55,11 +51,8 @@ export function assertNotebookOpens(path: string, data: string, before = '{}') {
   if (!/\.ipynb$/i.test(path) || !data.trim()) return
   const problem = jsonProblem(data)
   if (!problem || jsonProblem(before)) return
-  throw codedError('FS_WRITE_BROKEN_NOTEBOOK', `这样改后 Jupyter 打不开这个笔记本，没有写入：${path}（${problem}）`, {
-    retryable: false,
-    suggestedFix:
-      '.ipynb 是 JSON：单元格里的引号写成 \\"，换行写成 \\n，各行之间有逗号；几处相关的改动放进同一次调用的 edits。也可以用 host_exec 运行脚本改（Python 的 json 或 nbformat）',
-  })
+  const message = `这样改后笔记本不是有效的 JSON，没有写入：${path}（${problem}）`
+  throw codedError('FS_WRITE_BROKEN_NOTEBOOK', message, { retryable: false })
 }
 
 function jsonProblem(text: string): string | null {

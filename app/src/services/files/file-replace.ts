@@ -32,7 +32,7 @@ export async function whileFileIsQuiet<T>(readAndWrite: () => Promise<T>): Promi
 export async function replaceFileContent(path: string, bytes: Uint8Array, state?: string): Promise<void> {
   const checkState = () => {
     if (state !== undefined && fileState(path) !== state)
-      throw codedError(FILE_CHANGED, `文件正被别的程序改写，没有覆盖它：${path}。请重新读取后再试`)
+      throw codedError(FILE_CHANGED, `文件正被别的程序改写，没有覆盖它：${path}`)
   }
   const real = await resolveRealPath(path)
   // A rename would get past a file that is protected against writing.
