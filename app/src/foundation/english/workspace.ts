@@ -124,7 +124,6 @@ export const WORKSPACE_PHRASES: Phrases = {
     '“{}” stands where this file belongs, and restoring would delete it: move it away first',
   '「{}」刚刚又有改动，没有丢弃：请先查看新的内容':
     '“{}” has changed meanwhile, so it was not discarded: look at what it holds now',
-  '「{}」现在是另一个文件：请先移走它': '“{}” is another file by now: move it away first',
   '这些文件在工作空间之外（同一仓库），本轮开始后变过，没有撤回，请自行检查':
     'These files of the same repository lie outside the workspace and have changed since the turn began. They were not restored, please check them',
   '本轮改过 stash 列表，它没有被还原': 'This turn changed the stash, which was not restored',

@@ -340,15 +340,16 @@ const hasStagedChanges = async (target: GitTarget, path: string) =>
   (await requireOutput(target, ['diff', '--cached', '--name-only', '-z', '--', path])) !== ''
 
 /** Git makes room for a file by deleting what stands there, whatever it is. */
-async function refuseToDelete(target: GitTarget, path: string): Promise<DiscardOutcome | null> {
-  const blocker = await target.findInTheWay(path)
-  if (!blocker) return null
-  return { path, ok: false, action: 'restore', error: `「${blocker}」占着这个文件的位置，还原会把它删掉：请先移走它` }
-}
+const refuseToDelete = (blocker: string, path: string): DiscardOutcome => ({
+  path,
+  ok: false,
+  action: 'restore',
+  error: `「${blocker}」占着这个文件的位置，还原会把它删掉：请先移走它`,
+})
 
 async function restoreStaged(target: GitTarget, path: string): Promise<DiscardOutcome> {
-  const refusal = await refuseToDelete(target, path)
-  if (refusal) return refusal
+  const blocker = await target.findInTheWay(path)
+  if (blocker) return refuseToDelete(blocker, path)
   const restore = await target.run(['checkout', '--', path], { filters: true })
   if (!restore.ok) return { path, ok: false, action: 'restore', error: gitFailure(restore, '还原失败') }
   return { path, ok: true, action: 'restored' }
@@ -376,11 +377,10 @@ async function discardOneEntry(
     return { path, ok: true, action: 'deleted' }
   }
 
-  const refusal = await refuseToDelete(target, toRestore)
-  if (refusal) return refusal
   // After a renaming, the old name may be that of a new file.
-  if (toRestore !== path && (await target.pathExists(toRestore)))
-    return { path, ok: false, action: 'restore', error: `「${toRestore}」现在是另一个文件：请先移走它` }
+  const isTaken = toRestore !== path && (await target.pathExists(toRestore))
+  const blocker = isTaken ? toRestore : await target.findInTheWay(toRestore)
+  if (blocker) return refuseToDelete(blocker, path)
   const error = await unstage(target, names)
   if (error) return { path, ok: false, action: 'unstage', error }
   if (toRestore !== path && mayDelete) await target.removeFile(path)
