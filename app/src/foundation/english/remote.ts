@@ -58,7 +58,6 @@ export const REMOTE_PHRASES: Phrases = {
   '远程命令通道已关闭，但没有收到 exit-status（无法判断是否执行成功）{}':
     'The connection closed before the remote command reported its end; it may have run',
   远程命令超时: 'The remote command timed out',
-  '主机在 {}ms 内没有接受命令': 'The host did not take the command within {} ms',
   '已停止等待，但主机没有确认命令已结束：它可能仍在运行':
     'Stopped waiting, but the host has not confirmed that the command ended: it may still run',
   '主机没有执行命令：登录 shell 提前结束了{}': 'The host did not run the command: its login shell ended early{}',

@@ -155,7 +155,6 @@ export function createSshCommands({ requireConnection, whenBack, log }: SshComma
       if (codeOf(error) !== NOT_BEGUN) throw error
       const result = await runWith(false)
       loginFilesDivert = true
-      log('ssh exec: 该账户的登录文件会提前结束或替换 shell，此后的命令不再读取它们')
       return result
     }
   }
@@ -210,7 +209,7 @@ export function createSshCommands({ requireConnection, whenBack, log }: SshComma
       let isLate = false
       const timer = setTimeout(() => {
         isLate = true
-        reject(notTakenFailure(timeoutMs))
+        reject(timeoutFailure(timeoutMs))
       }, timeoutMs)
       client.exec(line, (error, channel) => {
         clearTimeout(timer)
@@ -315,7 +314,6 @@ export function hostStopFailure(hasEnded: boolean): Error {
   return Object.assign(shellStopFailure(), {
     code: STOP_UNCONFIRMED,
     message: '已停止等待，但主机没有确认命令已结束：它可能仍在运行',
-    suggestedFix: '先在主机上确认该命令的进程是否还在（ps），需要时结束它；不要原样重跑。',
   })
 }
 
@@ -341,18 +339,9 @@ function timeoutFailure(timeoutMs: number): Error {
   })
 }
 
-/** Where the host takes it after all, it is ended at once. */
-const notTakenFailure = (timeoutMs: number) =>
-  codedError('SSH_EXEC_TIMEOUT', `主机在 ${timeoutMs}ms 内没有接受命令`, {
-    retryable: false,
-    suggestedFix: '命令很可能没有执行：主机太忙或线路太慢。先用一条短命令确认主机有响应，再决定是否重跑。',
-  })
-
 const NOT_BEGUN = 'SSH_EXEC_NOT_BEGUN'
 
 function notBegunFailure(said: string): Error {
-  return codedError(NOT_BEGUN, `主机没有执行命令：登录 shell 提前结束了${said && `（${said.slice(-300)}）`}`, {
-    retryable: false,
-    suggestedFix: '请检查主机上该账户的登录 shell 和启动文件（如 .bashrc、config.fish），并确认主机上有 bash。',
-  })
+  const message = `主机没有执行命令：登录 shell 提前结束了${said && `（${said.slice(-300)}）`}`
+  return codedError(NOT_BEGUN, message, { retryable: false })
 }

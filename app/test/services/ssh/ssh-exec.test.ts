@@ -187,6 +187,6 @@ testSsh('login files that end the shell, or start another one, are passed over',
   server.freezeConnections()
   expect(await failureOf(ssh.exec('echo ran', null, 1, plain))).toMatchObject({
     code: 'SSH_EXEC_TIMEOUT',
-    message: '主机在 1000ms 内没有接受命令',
+    message: '远程命令超时（1000ms）',
   })
 })
