@@ -94,11 +94,7 @@ const sessionKeyOf = ({ sessionId }: ComputerCall) => trimmed(sessionId) || '-'
 const WINDOWLESS_ACTIONS: readonly string[] = ['wait', 'move']
 
 const windowChangedError = (title: string) =>
-  computerError(
-    'WINDOW_CHANGED',
-    `前台窗口在你上次看到的画面之后换成了「${title}」（用户可能正在用这台电脑，或弹出了对话框）；动作没有执行，以免点错或把文字输入到别的窗口`,
-    '先 action=screenshot 看清现在的画面；要回到原来的窗口，用 list_windows + activate_window。',
-  )
+  computerError('WINDOW_CHANGED', `前台窗口已经换成「${title}」，动作没有执行：请先 action=screenshot`)
 
 const signed = (frame: CapturedFrame) => ({ frame, signature: frame.signature() })
 

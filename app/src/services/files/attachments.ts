@@ -217,9 +217,7 @@ function libraryName(originalName: string) {
 /** What it must know of a text that it reads there; null elsewhere. */
 export function noteOnAttachment(path: string, scope: AttachmentScope): string | null {
   const place = resolveAttachmentsDir(scope)
-  return place && isInside(place.dir, path)
-    ? '这是用户附加文件时的副本，不含他之后的修改'
-    : null
+  return place && isInside(place.dir, path) ? '这是用户附加文件时的副本，不含他之后的修改' : null
 }
 
 /** It would report a change that nobody finds. */

@@ -104,11 +104,7 @@ function xdotool(input: Input, caps: RemoteScreenCaps): Words | null {
 
 /** It leaves such characters out without a word. */
 const foreignTextError = () =>
-  computerError(
-    'REMOTE_SCREEN_ACTION_UNSUPPORTED',
-    '远端的 ydotool 打不出中文等非 ASCII 字符，这段文本没有输入',
-    '先用 host_exec 在远端执行 `wl-copy --primary` 把文本放进选区，再对准输入框 action=middle_click 粘贴。',
-  )
+  computerError('REMOTE_SCREEN_ACTION_UNSUPPORTED', '远端的 ydotool 打不出中文等非 ASCII 字符，这段文本没有输入')
 
 function ydotool({ action, at, button, clicks, text }: Input): Words | null {
   const move = at && `ydotool mousemove -a ${at.x} ${at.y}`

@@ -149,13 +149,8 @@ export function createRemoteScreen() {
   /** In pieces, between which a stop holds: a command that is ended while it types could leave a key down. */
   async function type(visit: Visit) {
     buildInputCommand(visit.caps, visit.call, toHost) // refused as a whole, or not at all
-    const pieces = piecesToType(textOf(visit.call.text).replaceAll('\r', '')) // which would be one more line break
-    for (const [index, text] of pieces.entries())
-      await send(visit, { ...visit.call, text }).catch((error) => {
-        if (!index || codeOf(error) !== 'REMOTE_SCREEN_INPUT_FAILED') throw error
-        const typed = pieces.slice(0, index).join('').length
-        throw computerError(codeOf(error), `${messageOf(error)}（前 ${typed} 个字符已经输入）`, '不要整段重输。')
-      })
+    const text = textOf(visit.call.text).replaceAll('\r', '') // which would be one more line break
+    for (const piece of piecesToType(text)) await send(visit, { ...visit.call, text: piece })
   }
 
   async function act(visit: Visit) {
