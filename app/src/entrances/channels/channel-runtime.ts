@@ -11,8 +11,6 @@ import type { ChannelAttachment } from './wecom/frames.ts'
 
 /** The whole group reads it, so it tells no paths or details. Waiting mends neither a refused key nor an empty account. */
 const GENERAL_FAILURE = '处理失败（原因已记入电脑端的日志）。再试还是不行的话，请这台电脑的用户处理。'
-/** Half a price list would stand there as if it were whole. */
-const INCOMPLETE_NOTE = '（回答没能全部送达，全文在电脑端的会话里。）'
 
 /** Of the messages that wait. Anybody in a chat can send any number, and the disk is the user's: others come at their turn. */
 const FETCHED_AHEAD_MAX = 20
@@ -64,7 +62,7 @@ export function createChannelRuntime({ store, log, fetchAttachments, runTurn }: 
   async function answer(channel: RunningChannel, message: InboundMessage) {
     const { id: channelId, client, stop, busyConversations } = channel
     const { conversationKey } = message
-    const reply = openReply(client, message, busyConversations.has(conversationKey))
+    const reply = openReply(client, message)
     const breakOff = () => reply.breakOff(CHANNEL_ABORTED_NOTE)
     stop.signal.addEventListener('abort', breakOff)
     const key = `${channelId} ${conversationKey}`
@@ -79,10 +77,7 @@ export function createChannelRuntime({ store, log, fetchAttachments, runTurn }: 
       try {
         const attachments = await (arrival || fetch())
         const text = await answerOf({ ...message, attachments, channelId, sink: reply, signal: stop.signal })
-        if (!(await reply.finish(text))) {
-          log(`[channels] ${channelId} 回复未能送达，全文在电脑端的会话里`)
-          void client.pushWhenOnline(conversationKey, INCOMPLETE_NOTE)
-        }
+        if (!(await reply.finish(text))) log(`[channels] ${channelId} 回复未能送达，全文在电脑端的会话里`)
         store.touchConversation(channelId, conversationKey)
       } catch (error) {
         log(`[channels] ${channelId} 记录会话失败：${messageOf(error)}`)

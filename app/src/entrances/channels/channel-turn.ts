@@ -2,22 +2,18 @@
 import { CHANNEL_RUNTIME_TOOL_NAMES, toolsByNames } from '../../agent/catalog/groups.ts'
 import type { ToolArgs } from '../../agent/catalog/tool-names.ts'
 import { runMainTurn } from '../../agent/turn/main-turn.ts'
-import { askerOf } from '../../agent/turn/session-turns.ts'
 import { assertCoreReady, userError } from '../../agent/turn/turn-model.ts'
 import { codeOf, messageOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { bindSessionWorkspace, isReusableSessionRow } from '../../gateway/session-workspace-bind.ts'
 import type { Services } from '../services.ts'
 import { type FetchedAttachment, prepareAttachments } from './attachments.ts'
 import { type ChannelStore, channelNotFound } from './channel-store.ts'
-import { RECEIVED_BEHIND } from './reply.ts'
 import type { InboundMessage } from './wecom/client.ts'
 import { isGroupChat } from './wecom/frames.ts'
 import { type ChannelConversation, switchWorkspace } from './workspace-switch.ts'
 
 export const CHANNEL_ABORTED_NOTE = '（频道任务已中止）'
 const FOLDER_GONE = '这个对话所在的项目文件夹已经不在电脑上了，对话已切回频道的默认工作空间。请把这条消息再发一次。'
-/** It is tried again for half an hour, and the chat would see nothing but "received". */
-const MODEL_AWAY = '暂时连不上模型，正在自动重试，恢复后会接着回答…'
 
 export interface ChannelTurnContext extends Omit<InboundMessage, 'reply' | 'attachments'> {
   channelId: string
@@ -85,7 +81,6 @@ export async function runChannelTurn(deps: ChannelTurnDeps, message: ChannelTurn
   const place = { userDataPath: program.userData, workspacePath }
   const { ledgerNotes, ...attached } = await prepareAttachments(message.attachments, place)
   const words = [text, ...ledgerNotes].filter(Boolean).join('\n\n')
-  if (askerOf(sessionId)) sink.push(RECEIVED_BEHIND) // of the user's at his desk, maybe for hours
   try {
     const { content } = await runMainTurn({
       ...program,
@@ -105,7 +100,6 @@ export async function runChannelTurn(deps: ChannelTurnDeps, message: ChannelTurn
       runSource: 'channel',
       signal,
       sink,
-      onPhase: (...[phase]) => void (phase === 'llm_reconnect_wait' && sink.push(MODEL_AWAY)),
       abortedNote: CHANNEL_ABORTED_NOTE,
     })
     return content

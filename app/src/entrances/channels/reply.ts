@@ -3,10 +3,6 @@ import { headByBytes } from '../../foundation/base/cut-by-bytes.ts'
 import type { InboundMessage, WecomClient } from './wecom/client.ts'
 
 const STREAM_INTERVAL_MS = 800
-const RECEIVED = '已收到，正在处理…'
-/** Nobody in the chat can stop what runs: a "stop" would seem to be carried out. */
-export const RECEIVED_BEHIND =
-  '已收到。这个对话里还有任务没有结束，结束后再处理这条消息；要停下它，请在电脑端点「停止」。'
 /** The service refuses more in one message. */
 const MESSAGE_MAX_BYTES = 20_480
 
@@ -17,11 +13,11 @@ function splitIntoMessages(text: string) {
   return pieces
 }
 
-export function openReply(client: WecomClient, { reply, conversationKey }: InboundMessage, isBehind: boolean) {
+export function openReply(client: WecomClient, { reply, conversationKey }: InboundMessage) {
   let latest = ''
   let timer: NodeJS.Timeout | undefined
   let isClosed = false
-  reply.stream(isBehind ? RECEIVED_BEHIND : RECEIVED)
+  reply.stream('已收到，正在处理…')
 
   function flush() {
     timer = undefined

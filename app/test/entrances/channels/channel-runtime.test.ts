@@ -99,14 +99,13 @@ test('a conversation runs one turn at a time, and a repeated message none', asyn
   expect(logged.join()).toContain('/home/ann/private')
   expect(turns[2]!.attachments).toEqual([{ problem: 'expires-soon' }])
 
-  service.message('r5', textFrom('ann', 'stop!'))
+  service.message('r5', textFrom('ann', 'waits'))
   for (let sent = 0; sent < 30; sent++)
     service.message(`flood${sent}`, { ...textFrom('ann', ''), msgtype: 'image', image: { url: `${sent}` } })
   await until(() => service.streamOf('flood29').length)
   expect(fetched.length, 'of what waits').toBe(1 + 20)
   await runtime.stopAll()
   await until(() => service.answerTo('r5'))
-  expect(service.streamOf('r5')[0]!.content, 'it stops nothing').toContain('还有任务没有结束')
   expect([service.answerTo('r3'), service.answerTo('r5'), turns.length]).toEqual([
     '（频道任务已中止）',
     '（频道任务已中止）',
@@ -167,7 +166,7 @@ test('an answer is sent until a link has lasted for it, whatever receipt came fo
   expect(service.sent('aibot_send_msg').at(-1)!.body).toMatchObject({ userid: 'ann', text: { content: 'yes' } })
 })
 
-test('an answer that the service refuses for a while arrives whole, and one that it never takes leaves a word', async () => {
+test('an answer that the service refuses for a while arrives whole, and one that it never takes is given up', async () => {
   const { service, turns, logged } = await startChannel()
   const pushed = () => service.sent('aibot_send_msg').map(({ body }) => body!.text!.content)
   async function passRefusals(...waits: number[]) {
@@ -196,8 +195,8 @@ test('an answer that the service refuses for a while arrives whole, and one that
   turns[1]!.resolve('unwanted')
   await until(() => pushed().length === 4)
   await passRefusals(6, 12, 24, 48)
-  await until(() => pushed().length === 9)
-  expect(pushed().slice(3)).toEqual([...Array(5).fill('unwanted'), expect.stringContaining('没能全部送达')])
+  await until(() => logged.join().includes('回复未能送达'))
+  expect(pushed().slice(3)).toEqual(Array(5).fill('unwanted'))
 })
 
 test('a silent link is given up, and a push tells what became of it', async () => {

@@ -84,15 +84,6 @@ test('a channel is set up, answers its chats in sessions and workspaces of their
   expect(first.asked).toContain(`data:image/png;base64,${PNG}`)
   expect(first.asked).toContain('the gist')
 
-  // While the model is away, the chat is told.
-  const isTold = () => JSON.stringify(wecom.sent('aibot_respond_msg')).includes('暂时连不上模型')
-  function onceTold(): ScriptedAnswer {
-    if (isTold()) return { text: 'I am back' }
-    script.unshift(onceTold)
-    return { status: 503 }
-  }
-  expect((await chat(textFrom('ann', 'are you there?'), onceTold)).answer).toBe('I am back')
-
   // Another person has another session, and moves only to projects that this machine knows.
   const other = join(app.home, 'other-project')
   mkdirSync(other)
@@ -169,15 +160,6 @@ test('a channel is set up, answers its chats in sessions and workspaces of their
   await answered(page, 'now you')
   expect(textOfRequest(app.model.requests.at(-1)!), 'who reads it').toContain('聊天里的人看不到')
   expect(wecom.answerTo('delete')).toBe('kept them')
-  // Whoever writes while the user has the conversation is told that it waits.
-  const own = Promise.withResolvers<void>()
-  script.push({ text: 'still you', holdEnd: own.promise }, { text: 'now eve' })
-  await send(page, 'go on')
-  await page.waitForSelector('#chat-list .msg.assistant.loading:has-text("still you")')
-  wecom.message('behind', textFrom('eve', 'and I?'))
-  await until(() => wecom.streamOf('behind').at(-1)?.content).toContain('结束后再处理这条消息')
-  own.resolve()
-  await until(() => wecom.answerTo('behind')).toBe('now eve')
   // What the user allows himself, the chat's people are asked about all the same.
   script.push(call('host_exec', { command: `rm -rf ${photos}` }), { text: 'still there' })
   wecom.message('delete again', textFrom('eve', 'delete the photos'))
