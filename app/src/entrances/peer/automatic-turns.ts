@@ -11,8 +11,6 @@ import type { AgentService, AgentServiceEvent } from '../agent-service.ts'
 
 /** Stands first in the reply, so that half an answer does not pass for a whole one. */
 const UNFINISHED = '（这一轮没有做完，回答可能不完整；再来信可以让它接着做。）'
-/** Without it the other agent would wait for an answer that never comes. */
-const REFUSED_REPLY = '（这条消息现在没能自动处理，已留在那边的会话里，等那边的人看到。）'
 const CUT_NOTE = '\n\n（回答太长，只传来了开头；全文在对方那台机器的会话里。）'
 
 interface PeerTurnRequest {
@@ -76,10 +74,10 @@ export function createAutomaticTurns(
     if (event.streamContent) turn.text = event.streamContent
     if (!['task.completed', 'task.failed', 'task.stopped'].includes(event.type)) return
     pendingTurns.delete(event.requestId)
-    if (event.refused) await turn.onRefused()
+    if (event.refused) return void (await turn.onRefused())
     const isWhole = event.type === 'task.completed' && !event.unfinished
     const answer = isWhole ? turn.text || event.summary || '' : `${UNFINISHED}\n\n${turn.text}`
-    await sendReply(turn, event.refused ? REFUSED_REPLY : answer.trim())
+    await sendReply(turn, answer.trim())
   }
 
   /** Once: it stays in the session, and the user is told when it did not arrive. */

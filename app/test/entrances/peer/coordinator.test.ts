@@ -182,9 +182,7 @@ test('a turn answers who asked, and says when it broke off; a refused one keeps 
   bob.setAutoTurn(true)
 
   bob.service.setExecutor((task) => bob.service.rejectTask(task))
-  expect(await ann.tool('peer_send', { peer: 'bob', text: 'while busy', expectReply: true })).toMatchObject({
-    reply: expect.stringContaining('没能自动处理'),
-  })
+  await ann.sendToPeer({ peer: 'bob', text: 'while busy' })
   await until(async () => (await bob.stored()).map(wordsOf).at(-1)).toBe('while busy')
 
   // A deleted session is replaced, and a message that failed may come again.

@@ -148,11 +148,6 @@ test('three agents find each other, talk, lease and meet in a room; one is kille
     for (input.value of ${JSON.stringify(both)}) input.form.requestSubmit()
   }`)
   await answered(page, 'ann answers mine')
-  const bobsSettings = join(bob.user.userData, 'peer', 'settings.json')
-  writeJsonFile(bobsSettings, { autoTurn: false })
-  await send(page, 'say nothing')
-  await until(chat).toContain('对方的 agent 不会自动回答')
-  writeJsonFile(bobsSettings, {})
 
   await showPane()
   await page.click('#bot-layers [data-layer=rooms]')

@@ -142,27 +142,13 @@ export const PEER_LABELS = {
     '当前会话已绑定对端：%s（在这里发的内容会直接发给它）',
     'This conversation is bound to %s (what you type here goes straight to it)',
   ],
-  peer_gone_waiting: [
-    '%s 离线了，还没有回答；一直没有回音就再问一次。',
-    '%s has gone offline without an answer. Ask again if none comes.',
-  ],
-  peer_reply_lost: ['答复没有送到 %s', 'Your agent’s answer did not reach %s'],
-  peer_reply_lost_body: [
-    '不再重试；答复留在本机的会话里。',
-    'It is not sent again, and stays in the conversation here.',
-  ],
   peer_sent_waiting: ['已发给 %s，等对方回复…', 'Sent to %s, waiting for its reply…'],
   peer_note_undelivered: ['未送达：%s', 'Not delivered: %s'],
   peer_toast_undelivered: ['未送达', 'Not delivered'],
-  peer_toast_no_receipt: ['没有回执', 'No receipt'],
   peer_why_not_linked: ['这个会话没有绑定对端 agent', 'This conversation is not bound to a peer agent'],
   peer_why_not_trusted: [
     '对方还没确认这台机器；它点一次「允许」后，这条会补投过去',
     'That machine has not trusted this one yet; once it clicks “Allow”, this message will be delivered',
-  ],
-  peer_sent_unattended: [
-    '已送到 %s。对方的 agent 不会自动回答，要等那边的人看到',
-    'Delivered to %s. Its agent does not answer by itself: somebody there has to see it',
   ],
   peer_why_refused: [
     '对方不接收这台机器的消息，这条没有留下，之后也不会补投',
@@ -173,8 +159,8 @@ export const PEER_LABELS = {
     'Cannot reach the peer (offline, or the peer port is blocked by a firewall)',
   ],
   peer_why_no_receipt: [
-    '已发出，但没有收到回执：对方可能正在处理。一直没有回音时，把同样的内容再发一次；它不会被处理两遍',
-    'Sent, but there was no receipt: it may be at work already. If no answer comes, send the same text again; it will not be carried out twice',
+    '消息发到了，但对端没在规定时间内回执（它可能正忙或刚重启）',
+    'The message has arrived, but the peer did not confirm it in time (it may be busy, or have been restarted)',
   ],
   peer_why_session_gone: [
     '这个会话在本地记忆库里已经不存在了；从「连接 → Agent 互通」重新打开对话即可继续',

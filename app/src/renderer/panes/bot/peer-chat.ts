@@ -26,9 +26,6 @@ const WHY_UNDELIVERED = {
   ACK_TIMEOUT: 'peer_why_no_receipt',
 } as const
 
-/** The sessions whose last message still waits for its peer's reply. */
-const unanswered = new Set<string>()
-
 const peerNameOfSession = (sessionId: string) => peerNameForId(peerLinkForSession(sessionId))
 
 /** It is not stored: the next redraw of the chat takes it away. */
@@ -39,14 +36,7 @@ function peerShowNote(sessionId: string, text: string) {
   scrollChatToBottom({ force: true })
 }
 
-/** Whoever waits for an answer is told why none comes. */
-export function notePeerGone(peerId: string) {
-  for (const sessionId of unanswered)
-    if (peerLinkForSession(sessionId) === peerId) peerShowNote(sessionId, t('peer_gone_waiting', peerNameForId(peerId)))
-}
-
 export function showStoredPeerMessage(sessionId: string) {
-  unanswered.delete(sessionId)
   if (isSessionBusy(sessionId))
     markSessionCacheDiverged(sessionId) // the end of its turn reads the ledger
   else void refreshSessionAfterBackgroundTurn(sessionId)
@@ -67,20 +57,16 @@ export async function sendPeerSessionText(
     showFailure('peer_toast_send_failed', isGone ? t('peer_why_session_gone') : messageOf(error))
     return false
   }
-  unanswered.add(sessionId)
   const [answer] = await Promise.all([
     answerOf(bridge.peerSendSession({ sessionId, text })),
     refreshSessionAfterBackgroundTurn(sessionId),
   ])
-  if (!answer.ok) {
+  if (answer.ok) peerShowNote(sessionId, t('peer_sent_waiting', peerNameOfSession(sessionId)))
+  else {
     const reason = reasonOf(answer, WHY_UNDELIVERED)
-    const isSent = answer.error === 'ACK_TIMEOUT'
-    showFailure(isSent ? 'peer_toast_no_receipt' : 'peer_toast_undelivered', reason)
-    peerShowNote(sessionId, isSent ? reason : t('peer_note_undelivered', reason))
-  } else if (answer.data?.autoTurn === false) {
-    unanswered.delete(sessionId)
-    peerShowNote(sessionId, t('peer_sent_unattended', peerNameOfSession(sessionId)))
-  } else if (unanswered.has(sessionId)) peerShowNote(sessionId, t('peer_sent_waiting', peerNameOfSession(sessionId)))
+    showFailure('peer_toast_undelivered', reason)
+    peerShowNote(sessionId, t('peer_note_undelivered', reason))
+  }
   return true
 }
 

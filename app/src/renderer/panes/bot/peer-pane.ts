@@ -13,10 +13,10 @@ import { $, setTextIfChanged } from '../../ui/dom.ts'
 import { t } from '../../ui/i18n.ts'
 import { showAgentToast } from '../../ui/toast.ts'
 import { answerOf, reasonOf } from './peer-calls.ts'
-import { notePeerGone, renderPeerSessionRow, showStoredPeerMessage, unlinkViewedSession } from './peer-chat.ts'
+import { renderPeerSessionRow, showStoredPeerMessage, unlinkViewedSession } from './peer-chat.ts'
 import { initPeerList, renderPeerList } from './peer-list.ts'
 import { initPeerSettings, renderPeerSettings } from './peer-settings.ts'
-import { applyPeerBindings, peerApplyStatus, peerNameForId, sessionsOfPeers } from './peer-state.ts'
+import { applyPeerBindings, peerApplyStatus, sessionsOfPeers } from './peer-state.ts'
 import { initRoomDetail, loadRoomTimeline, renderRoomDetail } from './room-detail.ts'
 import { initRoomList, renderRoomList } from './room-list.ts'
 import { enqueuePeerTrustRequest, initPeerTrustPrompt } from './trust-prompt.ts'
@@ -82,14 +82,7 @@ function routePeerEvent(event: PeerEvent) {
     case 'reply-stored':
       showStoredPeerMessage(event.sessionId)
       return loadRoomTimeline()
-    case 'peers-changed':
-      if (event.gone) notePeerGone(event.gone)
-      return reloadWhenVisible()
     case 'reply-sent':
-      if (!event.ok)
-        showAgentToast(t('peer_reply_lost', peerNameForId(event.peerId)), t('peer_reply_lost_body'), {
-          variant: 'warn',
-        })
       if (!bridge.onAgentServiceSubmitTask) showStoredPeerMessage(event.sessionId) // the turn ran without this page
       return loadRoomTimeline()
     case 'sent':
