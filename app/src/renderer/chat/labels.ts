@@ -102,7 +102,6 @@ export const CHAT_LABELS = {
 
   // The sandbox's question
   approval_asker_user: ['由你的对话「%s」发起', 'Asked in your conversation “%s”'],
-  approval_asker_phone: ['由你的手机发起 · 对话「%s」', 'Asked from your phone, in the conversation “%s”'],
   approval_asker_peer: ['由另一台机器的 Agent「%s」发起', 'Asked by another machine’s agent, “%s”'],
   approval_asker_plan: ['由定时任务「%s」发起', 'Asked by the scheduled task “%s”'],
   approval_asker_channel: ['由聊天频道「%s」里的 %s 发起', 'Asked in the chat channel “%s” by %s'],
@@ -121,17 +120,9 @@ export const CHAT_LABELS = {
   approval_tool: ['工具：%s', 'Tool: %s'],
   approval_cut: ['后面还有 %d 个字符未显示', '%d more characters are not shown'],
   approval_path: ['涉及：', 'Concerns: '],
-  approval_covers: [
-    '点「允许」后 2 小时内，同一发起方在这个对话里，对下列文件夹及其子文件夹的所有「%s」操作都不再询问：',
-    'If you allow it, whoever asked may for 2 hours go on with %s in this conversation, without asking, anywhere in: ',
-  ],
+  approval_place: ['该位置：', 'This place: '],
   // What an allowed write stands for: a folder in which one file was written may then be emptied, too.
   approval_covers_write: ['写入、改动和删除文件', 'writing, changing and deleting files'],
-  approval_covers_kind: [
-    '点「允许」后 2 小时内，同一发起方在这个对话里的同类「%s」操作不再询问。',
-    'If you allow it, whoever asked may for 2 hours go on with %s of this kind in this conversation without asking.',
-  ],
-  approval_holds_call: ['点「允许」只对这一次操作有效。', 'If you allow it, that holds for this one step.'],
   approval_holds_turn: [
     '点「允许」后，到对方这条消息处理完为止，同类操作不再询问。',
     'If you allow it, that holds until this message has been dealt with.',
@@ -142,8 +133,10 @@ export const CHAT_LABELS = {
   ],
   approval_allow_once: ['允许这一次', 'Allow this time'],
   approval_note: [
-    '拒绝则本次操作不执行。超过 2 分钟后这次执行已经结束，但你的「允许」仍然算数。',
-    'If you deny it, the step is not run. After 2 minutes the step is over, but your approval still counts.',
+    '允许后，本会话内对该位置的同类「%s」操作不再询问；拒绝则本次操作不执行。' +
+      '如果你回来得晚（超过 2 分钟），这次执行已经结束 —— 但点「允许」仍会记住本会话对该位置的授权。',
+    'Once allowed, “%s” at this place is not asked about again in this conversation; once denied, the step is not run. ' +
+      'After 2 minutes the step is over, but your approval still counts.',
   ],
   approval_allow: ['允许（本会话）', 'Allow for this conversation'],
   approval_deny: ['拒绝', 'Deny'],

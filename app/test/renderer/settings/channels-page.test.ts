@@ -146,7 +146,7 @@ test('a channel is set up, answers its chats in sessions and workspaces of their
   script.push(call('host_exec', { command: `rm -rf ${photos}` }), { text: 'kept them', holdEnd: turn.promise })
   wecom.message('delete', textFrom('eve', 'delete the photos'))
   const card = page.getByRole('alertdialog', { name: /^Agent 想执行一次/ })
-  expect(await card.innerText()).toMatch(/由聊天频道「研发群-.*」里的 eve 发起.*rm -rf \S+photos.*只对这一次操作有效/s)
+  expect(await card.innerText()).toMatch(/由聊天频道「研发群-.*」里的 eve 发起.*rm -rf \S+photos.*允许这一次/s)
   await card.getByRole('button', { name: '拒绝' }).click()
   const folder = page.locator('.history-folder-group:has(.history-row.thinking)')
   await folder.locator('.history-folder-toggle').click()

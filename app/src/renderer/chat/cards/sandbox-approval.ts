@@ -47,9 +47,9 @@ function labelIn(table: Map<string, LabelKey>, name: string) {
 
 /** Also over another conversation the user must see whose wish this is. */
 function askerText({ kind, name = '', sender = '' }: TurnAsker, conversation: string) {
-  if (kind === 'user') return conversation && t('approval_asker_user', conversation)
+  if (kind === 'user' || kind === 'phone') return conversation && t('approval_asker_user', conversation)
   if (kind === 'channel') return t('approval_asker_channel', name, sender || '?')
-  return t(`approval_asker_${kind}`, kind === 'phone' ? conversation : name)
+  return t(`approval_asker_${kind}`, name)
 }
 
 function buildSandboxApprovalCard(request: Partial<SandboxQuestion>, conversation: string) {
@@ -66,8 +66,6 @@ function buildSandboxApprovalCard(request: Partial<SandboxQuestion>, conversatio
   // Nobody should allow a command believing that they have seen all of it.
   const cut = detail.length - DETAIL_MAX_CHARS
   const allowed = category === 'write' ? t('approval_covers_write') : (categoryLabel ?? category)
-  const lasting = html`${t(covers.length ? 'approval_covers' : 'approval_covers_kind', allowed)}
-    ${covers.map((folder) => html`<code>${folder}</code> `)}`
   return elementOf(html`<section
     class="sandbox-approval-card"
     role="alertdialog"
@@ -81,9 +79,10 @@ function buildSandboxApprovalCard(request: Partial<SandboxQuestion>, conversatio
     ${detail && html`<pre class="sandbox-approval-detail">${detail.slice(0, DETAIL_MAX_CHARS)}${cut > 0 && '…'}</pre>`}
     ${cut > 0 && html`<p class="sandbox-approval-cut">${t('approval_cut', cut)}</p>`}
     ${path && html`<p class="sandbox-approval-path">${t('approval_path')}<code>${path}</code></p>`}
-    <p class="sandbox-approval-path">${holdsFor ? t(`approval_holds_${holdsFor}`) : lasting}</p>
+    ${covers.length > 0 && html`<p class="sandbox-approval-path">${t('approval_place')}${covers.map((folder) => html`<code>${folder}</code> `)}</p>`}
+    ${holdsFor === 'turn' && html`<p class="sandbox-approval-path">${t('approval_holds_turn')}</p>`}
     <div class="sandbox-approval-foot">
-      <p class="sandbox-approval-note">${t(holdsFor ? 'approval_note_once' : 'approval_note')}</p>
+      <p class="sandbox-approval-note">${holdsFor ? t('approval_note_once') : t('approval_note', allowed)}</p>
       <div class="sandbox-approval-actions">
         <button type="button" class="btn" data-decision="deny">${t('approval_deny')}</button>
         <button type="button" class="btn btn-primary" data-decision="allow">${t(holdsFor ? 'approval_allow_once' : 'approval_allow')}</button>
