@@ -7,12 +7,11 @@ import { loadComposerModelPickForSession, saveComposerModelPick } from '../compo
 import { bridge } from '../core/bridge.ts'
 import { gatewayCall, gwState } from '../core/gateway.ts'
 import { readStoredJson, writeStored } from '../core/stored-keys.ts'
-import { alertDialog, confirmDialog } from '../ui/dialogs.ts'
+import { alertDialog } from '../ui/dialogs.ts'
 import { t } from '../ui/i18n.ts'
 import { showAgentToast } from '../ui/toast.ts'
 import { currentSessionId } from './chat-state.ts'
 import { hasMessages } from './composer-drafts.ts'
-import { readUnappliedWork } from './host-copies.ts'
 import { createNewSession } from './new-session.ts'
 
 const DONE_SHOWN_MS = 2000
@@ -115,8 +114,6 @@ async function restoreSessionHandoff({ sessionId, title, payload }: HandoffRow) 
 }
 
 export async function continueFromHandoff(latest: OfferedHandoff) {
-  const { fileCount } = await readUnappliedWork([latest.sessionId])
-  if (fileCount && !(await confirmDialog(t('handoff_copy_work', fileCount)))) return
   // Taken first, so that a double click or a second window does not make two sessions of it.
   const taken = await takeSessionHandoff(latest)
   if (!taken) {

@@ -22,21 +22,9 @@ export const SESSIONS_LABELS = {
     'Delete this conversation? Its messages, folded archives and run records go with it. This can’t be undone.\n\n' +
       'To only take it off the list, choose “Archive”: nothing is lost, and Settings → Sessions restores it.',
   ],
-  delete_stays: [
-    '\n\n所附文件的副本和 Agent 从中记住的内容会保留。',
-    '\n\nCopies of the files attached to it stay, and so does what the agent has learned from it.',
-  ],
-  delete_plan_work: [
-    '\n\n它的计划改动的 %d 个文件还没有应用到项目。删除对话后它们不再出现在「变更」里，只留在仓库的 zolvar/agent- 分支上，分支名里有 %s。',
-    '\n\nChanges to %d files that its plan has made have not been applied to the project. Once the conversation is gone, only branches of the repository hold them, named zolvar/agent- and %s.',
-  ],
-  delete_copy_work: [
-    '\n\n在 SSH 主机上的副本里，还有 %d 个文件的改动没有应用到项目。删除对话后只能到主机上自己取回，它们留在 %s。',
-    '\n\nChanges to %d files in its copy on the SSH host have not been applied to the project. Once the conversation is gone, you can only fetch them on the host yourself: they stay in %s.',
-  ],
-  delete_copy_unknown: [
-    '\n\n它在 SSH 主机上有自己的副本，现在读不到：里面可能还有没应用到项目的改动。',
-    '\n\nIts copy on the SSH host can’t be read now: it may hold changes that have not been applied to the project.',
+  delete_unapplied: [
+    '\n\n有 %d 个文件的改动还没有应用到项目。',
+    '\n\nChanges to %d files have not been applied to the project.',
   ],
   delete_chat_failed: ['删除对话失败', 'Could not delete the conversation'],
   remove_folder: ['移除此工作空间', 'Remove this workspace'],
@@ -70,10 +58,6 @@ export const SESSIONS_LABELS = {
   chat_history_start: ['已到会话开头', 'Start of the conversation'],
   chat_history_load_failed: ['历史加载失败，点此重试', 'Could not load earlier history — click to retry'],
 
-  handoff_copy_work: [
-    '上一个对话在 SSH 主机上的副本里，还有 %d 个文件的改动没有应用到项目。新对话从项目现在的样子开始，看不到这些改动。\n\n要接着它们做，先取消，回到那个对话的 SSH 面板里应用。仍然继续？',
-    'Changes to %d files in the last conversation’s copy on the SSH host have not been applied to the project. The new conversation begins with the project as it is, without them.\n\nTo build on them, cancel, and apply them in the SSH pane of that conversation. Continue anyway?',
-  ],
   handoff_gone: ['这份交接已经不在了', 'This handoff is gone'],
   handoff_gone_body: [
     '可能已被别的窗口领走；刷新后点「+」看还有没有可继续的交接。',

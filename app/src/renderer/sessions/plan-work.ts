@@ -12,9 +12,9 @@ async function readPlansOf(sessionId: string) {
 }
 
 /** Never fails: what can't be read stays in the repository all the same. */
-export async function readUnappliedPlans(sessionIds: readonly string[]) {
+export async function countFilesOfPlans(sessionIds: readonly string[]): Promise<number> {
   const plans = (await Promise.all(sessionIds.map((id) => readPlansOf(id).catch(() => [])))).flat()
-  return { fileCount: plans.reduce((sum, { changes }) => sum + changes.length, 0), runIds: plans.map((p) => p.runId) }
+  return plans.flatMap(({ changes }) => changes).length
 }
 
 /** For the agent: behind an answer that asks the user to apply them, his next message reads as if he had. Never fails. */

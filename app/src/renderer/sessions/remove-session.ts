@@ -17,13 +17,13 @@ import { showAgentToast } from '../ui/toast.ts'
 import { backgroundJobsOf, endJobs } from './background-jobs.ts'
 import { currentSessionId } from './chat-state.ts'
 import { cleanupSessionScopedComposerState } from './composer-drafts.ts'
-import { readUnappliedWork } from './host-copies.ts'
+import { countFilesInHostCopies } from './host-copies.ts'
 import type { HistoryFolder } from './list/history-folders.ts'
 import { forgetHistoryFolder, historyFolderLabel } from './list/history-folders.ts'
 import { fetchSessionsList, refreshHistoryList } from './list/session-list.ts'
 import { invalidateSessionMessageCache } from './message-cache.ts'
 import { createNewSession, newestOwnSession } from './new-session.ts'
-import { archivePlansOf, readUnappliedPlans } from './plan-work.ts'
+import { archivePlansOf, countFilesOfPlans } from './plan-work.ts'
 import { switchSession } from './switch-session.ts'
 import { cleanupSessionViewState } from './view-state.ts'
 
@@ -118,15 +118,9 @@ async function confirmLoss(question: string, sessionIds: readonly string[]): Pro
   if (isAsking) return false
   isAsking = true
   try {
-    const [{ fileCount, places, isUnread }, plans] = await Promise.all([
-      readUnappliedWork(sessionIds),
-      readUnappliedPlans(sessionIds),
-    ])
-    const ofPlans = plans.fileCount ? t('delete_plan_work', plans.fileCount, plans.runIds.join('\n')) : ''
-    const work = fileCount ? t('delete_copy_work', fileCount, places.join('\n')) : ''
-    return await confirmDialog(
-      question + t('delete_stays') + ofPlans + work + (isUnread ? t('delete_copy_unknown') : ''),
-    )
+    const [inCopies, ofPlans] = await Promise.all([countFilesInHostCopies(sessionIds), countFilesOfPlans(sessionIds)])
+    const fileCount = inCopies + ofPlans
+    return await confirmDialog(question + (fileCount ? t('delete_unapplied', fileCount) : ''))
   } finally {
     isAsking = false
   }

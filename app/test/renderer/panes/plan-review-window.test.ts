@@ -236,10 +236,10 @@ test('who deletes a conversation is told of the plan’s work that is not applie
   const row = rowOf(app.page, session)
   await row.hover()
   await row.locator('.history-act-danger').click()
-  const runId = /run-[\w-]+/.exec(await app.page.getByText('2 个文件还没有应用到项目').innerText())![0]
+  await app.page.getByText('2 个文件的改动还没有应用到项目').waitFor()
   await app.page.click('.question [data-answer=ok]')
   await row.waitFor({ state: 'detached' })
-  expect(git('show', `zolvar/agent-${runId}-B:b.txt`)).toBe('new')
+  expect(git('show', `${/zolvar\/agent-\S+-B/.exec(git('branch'))}:b.txt`)).toBe('new')
   expect(git('worktree', 'list').split('\n')).toHaveLength(1)
 })
 

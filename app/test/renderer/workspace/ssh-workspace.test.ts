@@ -13,7 +13,7 @@ import { isRunning, pidIn } from '../../fixtures/processes.ts'
 import { startRemoteHost } from '../../fixtures/ssh/remote-host.ts'
 import { testSsh } from '../../fixtures/ssh/ssh-server.ts'
 import { until } from '../../fixtures/waiting.ts'
-import { answered, rowOf, send, textOfRequest, view, viewedSession } from '../sessions/session-steps.ts'
+import { answered, send, textOfRequest } from '../sessions/session-steps.ts'
 
 /** The runtime is packed and sent here, which takes a busy machine its time. */
 const TAX = 'def tax_rate():\n    return 7\n'
@@ -233,16 +233,8 @@ testSsh('a folder on a server is worked in as one of this machine', async () => 
   // Nobody but the session can apply what is left in its copy.
   await page.locator('.history-row.active').hover()
   await page.locator('.history-row.active').getByText('×').click()
-  await page.getByText(/个文件的改动没有应用到项目/).waitFor()
+  await page.getByText(/个文件的改动还没有应用到项目/).waitFor()
   await page.click('[data-answer=cancel]')
-  const session = await viewedSession(page)
-  await rowOf(page, session).getByText('⇄').click()
-  await rowOf(page, session).getByText('✓').waitFor()
-  await page.click('#chat-new')
-  await page.getByRole('menuitem', { name: '继续上次' }).click()
-  await page.getByText('看不到这些改动').waitFor()
-  await page.click('[data-answer=cancel]')
-  await view(page, session)
 
   // The daemon ends with the program, and the next start finds everything in place. Until the host answers, only what
   // needs it waits.
