@@ -25,24 +25,15 @@ async function showNewWorkspace(sessionId: string, workspacePath: string | null)
   if (workspacePath) void ensureDefaultWorkspaceEditor()
 }
 
-/**
- * Why the viewed session stays where it is. While the user was choosing, the task of a phone or a peer may have brought
- * another one into view than the one he chose for.
- */
-export function refusalToMove(chosenIn: string) {
-  if (chosenIn !== currentSessionId) return '选择期间，窗口切到了另一个对话，工作空间没有改动：请回到原来的对话再选一次'
-  // From another folder the work of a running plan could be neither reviewed nor applied.
-  return rowUnderReview()?.live ? '当前对话的计划正在执行，它的改动要在这个工作空间里审核：等它结束再切换' : ''
-}
+/** From another folder the work of a running plan could be neither reviewed nor applied. */
+export const planNeedsWorkspace = () =>
+  rowUnderReview()?.live ? '当前对话的计划正在执行，它的改动要在这个工作空间里审核：等它结束再切换' : ''
 
 /** Null stands for the default workspace. A folder that is not there changes nothing. */
-export async function applyLocalWorkspacePath(
-  dir: string | null,
-  chosenIn = currentSessionId,
-): Promise<WorkspaceSwitchResult> {
+export async function applyLocalWorkspacePath(dir: string | null): Promise<WorkspaceSwitchResult> {
   if (currentSessionHasActiveRemoteRun())
     return { ok: false, error: '当前对话有远程任务正在运行，等它结束再切本地目录' }
-  const refusal = refusalToMove(chosenIn)
+  const refusal = planNeedsWorkspace()
   if (refusal) return { ok: false, error: refusal }
   const sessionId = currentSessionId
   const target = dir?.trim() || null

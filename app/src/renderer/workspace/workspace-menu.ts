@@ -2,7 +2,6 @@
 
 import { bridge } from '../core/bridge.ts'
 import { applySessionWorktreeChanges } from '../panes/ssh/session-worktree.ts'
-import { currentSessionId } from '../sessions/chat-state.ts'
 import { $ } from '../ui/dom.ts'
 import { t } from '../ui/i18n.ts'
 import { bindPickerMenu } from '../ui/picker-menu.ts'
@@ -39,12 +38,11 @@ export function initWorkspacePicker() {
 
 async function pickLocalWorkspace() {
   if (!bridge.pickFolder) return openServerDirPicker((await bridge.getWorkspace())?.workspacePath || '/')
-  const sessionId = currentSessionId
   const folder = await bridge.pickFolder()
-  if (folder) await switchWorkspace(folder, sessionId)
+  if (folder) await switchWorkspace(folder)
 }
 
-async function switchWorkspace(dir: string | null, chosenIn = currentSessionId) {
-  const result = await applyLocalWorkspacePath(dir, chosenIn)
+async function switchWorkspace(dir: string | null) {
+  const result = await applyLocalWorkspacePath(dir)
   if (!result.ok) showAgentToast(t('workspace_switch_failed'), result.error, { variant: 'warn' })
 }

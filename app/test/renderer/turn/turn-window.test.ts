@@ -441,18 +441,6 @@ test('tasks of the agent service run in the window, each when its session is fre
     'Done.',
   ])
 
-  // The folder that he is choosing is for his own conversation, and not for the task's.
-  await newChat(page)
-  await page.click('#composer-workspace-trigger')
-  await page.click('[data-workspace-action=local]')
-  await page.waitForSelector('html > div:focus', { state: 'attached' })
-  ask({ submit: { text: 'while he chooses', sessionId } })
-  await until(() => viewedSession(page)).toBe(sessionId)
-  await answered(page, 'Done.')
-  for (const key of ['Shift+Tab', 'Enter']) await page.keyboard.press(key)
-  await page.locator('.agent-toast', { hasText: '请回到原来的对话再选一次' }).waitFor()
-  expect(await call(page, 'memory.session_get', { sessionId })).toMatchObject({ workspacePath: null })
-
   // Through all doors of one session at once: each is answered before the next is asked.
   const shared = await newChat(page)
   await page.evaluate(`zolvia.plansSave({ name: 'p', prompt: 'go', trigger: 'idle', sessionId: '${shared}' })

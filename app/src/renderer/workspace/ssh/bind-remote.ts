@@ -11,7 +11,7 @@ import { currentSessionId } from '../../sessions/chat-state.ts'
 import { bindCurrentSessionWorkspace } from '../../sessions/session-workspace.ts'
 import { t } from '../../ui/i18n.ts'
 import { showAgentToast } from '../../ui/toast.ts'
-import { refusalToMove } from '../local-switch.ts'
+import { planNeedsWorkspace } from '../local-switch.ts'
 import { showSshProgress } from './deploy-progress.ts'
 import { followRemoteWorkspace } from './follow-remote.ts'
 
@@ -20,9 +20,9 @@ const REASON_CHARS = 190
 const FAILURE_SHOWN_MS = 12_000
 
 /** Completes when the agent has started, or is known not to. */
-export async function bindSshRemotePath(remotePath: string, chosenIn: string) {
+export async function bindSshRemotePath(remotePath: string) {
   const sessionId = currentSessionId
-  const refusal = refusalToMove(chosenIn)
+  const refusal = planNeedsWorkspace()
   if (refusal) throw new Error(refusal)
   showSshProgress(40, t('ssh_step_bind'))
   const view = await bridge.setSshRemotePath?.(remotePath)

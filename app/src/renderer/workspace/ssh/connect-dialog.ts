@@ -4,7 +4,6 @@ import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { isSameSshTarget, projectWorkspacePath, type SshEndpoint } from '../../../foundation/workspace/target.ts'
 import type { HostKeyQuestion } from '../../../gateway/ssh/ssh-actions.ts'
 import { bridge } from '../../core/bridge.ts'
-import { currentSessionId } from '../../sessions/chat-state.ts'
 import { $ } from '../../ui/dom.ts'
 import { t } from '../../ui/i18n.ts'
 import { showAgentToast } from '../../ui/toast.ts'
@@ -27,8 +26,6 @@ const card = () => $<HTMLDialogElement>('ssh-connect-overlay')
 
 /** Opened to reconnect: the session goes back to its folder without being asked. */
 let skipDirPickerAfterConnect = false
-/** The session that is to work on the host. */
-let chosenIn = ''
 
 export const showSshConnectError = (message = '') => setSshError($('ssh-connect-error'), message)
 
@@ -44,7 +41,6 @@ function setSshConnectLoading(loading: boolean) {
 /** Completes when the saved login has been looked up. */
 export function openSshConnectModal({ reconnectTo }: { reconnectTo?: SshEndpoint } = {}): Promise<void> {
   skipDirPickerAfterConnect = !!reconnectTo
-  chosenIn = currentSessionId
   showSshConnectError()
   resetSshHostKeyConfirm()
   hideSshProgress()
@@ -112,13 +108,13 @@ async function finishSshConnectFlow(typed: SshEndpoint) {
   const former = (await bridge.getWorkspace().catch(() => null))?.ssh
   const savedFolder = former && isSameSshTarget(former, typed) ? former.remotePath : '/'
   if (skipDirPickerAfterConnect && savedFolder !== '/') {
-    await bindSshRemotePath(savedFolder, chosenIn)
+    await bindSshRemotePath(savedFolder)
     return closeSshConnectModal()
   }
   const start = await resolveSshPickerStartPath(projectWorkspacePath(savedFolder))
   closeSshConnectModal()
   showSshProgress(36, t('ssh_step_pick'))
-  openRemoteDirPicker(start, chosenIn)
+  openRemoteDirPicker(start)
 }
 
 export function initSshConnectDialog() {

@@ -4,7 +4,6 @@ import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import type { DirEntry } from '../../../foundation/core-client/core-protocol.ts'
 import { normalizeRemotePath } from '../../../foundation/workspace/target.ts'
 import { bridge } from '../../core/bridge.ts'
-import { currentSessionId } from '../../sessions/chat-state.ts'
 import { bindArrowKeys } from '../../ui/arrow-keys.ts'
 import { $ } from '../../ui/dom.ts'
 import { parentRemotePath } from '../../ui/format.ts'
@@ -42,7 +41,7 @@ const SSH_FOLDERS: DirPickerMode = {
   },
   async use(path) {
     await bridge.sshBrowse?.(path) // a session can be bound to a folder that is not there
-    await bindSshRemotePath(path, chosenIn)
+    await bindSshRemotePath(path)
   },
 }
 
@@ -54,15 +53,13 @@ const SERVER_FOLDERS: DirPickerMode = {
     return { parent, entries: entries.map((entry) => ({ ...entry, isDirectory: true })) }
   },
   async use(path) {
-    const result = await applyLocalWorkspacePath(path, chosenIn)
+    const result = await applyLocalWorkspacePath(path)
     if (!result.ok) throw new Error(result.error)
     showAgentToast(t('workspace_switched'), result.workspacePath)
   },
 }
 
 let mode = SSH_FOLDERS
-/** The session that is to work there. */
-let chosenIn = ''
 /** The folder that was listed last, also when that has failed. */
 let remoteDirPath = '/'
 let lastListing = 0
@@ -72,16 +69,14 @@ export async function resolveSshPickerStartPath(preferred: string): Promise<stri
   return (await bridge.sshHome?.().catch(() => null))?.home || '/'
 }
 
-function openDirPicker(wanted: DirPickerMode, startPath: string, sessionId = currentSessionId) {
+function openDirPicker(wanted: DirPickerMode, startPath: string) {
   mode = wanted
-  chosenIn = sessionId
   $('remote-dir-title').textContent = t(mode.title)
   card().showModal()
   void renderRemoteDirList(startPath)
 }
 
-export const openRemoteDirPicker = (startPath: string, sessionId: string) =>
-  openDirPicker(SSH_FOLDERS, startPath, sessionId)
+export const openRemoteDirPicker = (startPath: string) => openDirPicker(SSH_FOLDERS, startPath)
 export const openServerDirPicker = (startPath: string) => openDirPicker(SERVER_FOLDERS, startPath)
 
 const note = (label: LabelKey) => html`<p class="remote-dir-row">${t(label)}</p>`
