@@ -55,7 +55,6 @@ export const PHONE_TEXTS = {
   ],
   task_stopped_msg: ['任务已停止', 'Task stopped'],
   task_failed: ['任务失败', 'Task failed'],
-  task_not_begun: ['任务没有开始，内容已放回输入框', 'The task did not begin. Its text is back in the box.'],
 
   thoughts: ['思考过程', 'Thought process'],
   view_thoughts: ['查看过程', 'View process'],

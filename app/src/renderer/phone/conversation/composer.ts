@@ -104,19 +104,18 @@ export function noteReceived(active: ServiceInfo['active']) {
   takeOut(text)
 }
 
-/** Of a task that was refused, or that a computer which was started anew no longer knows. True when the text is back. */
-export async function takeBackText(isLost: (requestId: string) => boolean): Promise<boolean> {
+/** Of a task that was refused, or that a computer which was started anew no longer knows. */
+export async function takeBackText(isLost: (requestId: string) => boolean) {
   const waiting = waitingText()
-  if (!waiting || !isLost(waiting.requestId)) return false
+  if (!waiting || !isLost(waiting.requestId)) return
   const { text, sessionId } = waiting
   const hasBegun = await hasBegunUnheard(waiting)
-  if (waitingText() !== waiting) return false
+  if (waitingText() !== waiting) return
   noteWaiting(null)
   keepDraft()
-  if (hasBegun) return false
+  if (hasBegun) return
   if (!hasDraft()) showSession(sessionId)
   insertText(text)
-  return true
 }
 
 /** A computer that was started anew does not know it for the same task any more, and would do it twice. */

@@ -60,7 +60,7 @@ export async function takeOverTasks({ active }: ServiceInfo) {
   showSession(shownSessionId() || (active.find(({ ofPeer }) => !ofPeer)?.sessionId ?? ''))
   await call('settings.speech', {}).then(applySpeechSettings, () => {})
   const isLost = (sent: string) => !active.some(({ requestId }) => requestId === sent)
-  if (await takeBackText(isLost).catch(() => false)) showToast(t('task_not_begun')) // else the next connection tries again
+  await takeBackText(isLost).catch(() => {}) // the next connection tries again
   await refreshSessions().catch(showFailure)
   await dropArrivedText().catch(() => {}) // as above
 }
