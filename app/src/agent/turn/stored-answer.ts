@@ -2,21 +2,18 @@
 
 import { fieldsOf, messageOf } from '../../foundation/base/unknown-value.ts'
 import { type MessageMeta, packMessageMeta } from '../../foundation/messages/message-meta.ts'
-import { createTraceRunId, type TraceEntry, type TraceTool } from '../../foundation/messages/run-events.ts'
+import { createTraceRunId, type TraceEntry } from '../../foundation/messages/run-events.ts'
 import type { GatewayCaller } from '../../gateway/methods.ts'
 import type { LoopPhaseListener } from '../run/loop-runner.ts'
-import { STOPPED_TOOL } from '../tool-results/tool-row.ts'
 import { describeToolSteps, textsBefore } from './turn-account.ts'
 import {
   countTraceTools,
   persistableTurnText,
   reasoningTextFromTrace,
   stripTraceUiOnlyFields,
-  traceToolsOf,
 } from './turn-delivery.ts'
 
 const RECOVERY_REPLY = '上一轮没有收尾（程序重启 / 连接断开 / 运行被中断），以下为已保存的思考过程。'
-const COMMAND_LEFT = '中断时有命令还在执行，它不一定随程序一起结束：再次执行之前，先确认它是否仍在运行。'
 
 /** What is stored with a run whose turn has paused, beside its state: the text that the user has read. */
 export interface PausedAnswer {
@@ -24,12 +21,9 @@ export interface PausedAnswer {
 }
 
 /** For a turn that nobody ended, from what the ledger has of it. */
-export function recoveryReply(trace: readonly TraceEntry[], stateSnapshot?: unknown, note = RECOVERY_REPLY): string {
+export function recoveryReply(stateSnapshot?: unknown, note = RECOVERY_REPLY): string {
   const { partialReply = '' } = fieldsOf(stateSnapshot) as Partial<PausedAnswer>
-  // A stop ends the running command, but the end of the program need not.
-  const isCutOff = ({ pending, summary }: TraceTool) => pending || summary === STOPPED_TOOL
-  const isLeft = traceToolsOf(trace).some((tool) => tool.name === 'host_exec' && isCutOff(tool))
-  return [partialReply.trim(), note, isLeft && COMMAND_LEFT].filter(Boolean).join('\n\n')
+  return [partialReply.trim(), note].filter(Boolean).join('\n\n')
 }
 
 export interface TurnAnswer {
@@ -91,7 +85,7 @@ export async function closeCutOffTurn(gateway: GatewayCaller, sessionId: string)
   if (last?.id !== userMessageId) return
   const record = await gateway.invokeRpc('agent.trace_get', { runId })
   const trace = record?.trace as TraceEntry[] | undefined
-  const text = recoveryReply(trace ?? [], record?.stateSnapshot)
+  const text = recoveryReply(record?.stateSnapshot)
   const answer = { sessionId, userMessageId, text, trace, traceRunId: runId }
   if (trace?.length) await storeAnswer(gateway, { ...answer, status: 'interrupted' })
 }

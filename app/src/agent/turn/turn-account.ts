@@ -6,12 +6,11 @@ import { isIsolatedCardEntry, type TraceEntry, type TraceTool } from '../../foun
 import { factsOf } from '../catalog/tool-catalog.ts'
 import { mayHaveActed } from '../catalog/tool-sets.ts'
 import { STOPPED_TOOL } from '../tool-results/tool-row.ts'
-import { type Trace, textsInPassing, traceRoundsOf } from './turn-delivery.ts'
+import { TEXT_SO_FAR_START, type Trace, textsInPassing, traceRoundsOf } from './turn-delivery.ts'
 
 const LAST_STEPS = 5
 /** A later request cuts a longer message in its middle, and what is missing there is done again. */
 const ACCOUNT_MAX_CHARS = 6000
-const SHORT_LINE_CHARS = 24
 const SUMMARY_MAX_CHARS = 88
 const SAME_LINE_CHARS = 80
 const UNREADABLE_RE = /[^ -~\u4E00-\u9FFF]/g
@@ -42,52 +41,31 @@ interface Step {
   outcome: string
 }
 
-function stepOf({ name: called, summary, argsBrief }: TraceTool, place: string): Step {
+function stepOf({ name: called, summary, argsBrief, pending }: TraceTool, place: string): Step {
   const name = called.trim()
   const { writes } = factsOf(name)
   const isChange = mayHaveActed(name)
-  const isCutOff = isChange && summary === STOPPED_TOOL
+  const isCutOff = isChange && (pending || summary === STOPPED_TOOL)
   const asked = isChange && (!writes || isCutOff) ? oneLine(argsBrief ?? '') : '' // a write's outcome names its file
-  const outcome = isCutOff ? '执行中被停止，可能已经生效' : shortenToolSummaryForReply(name, summary)
+  const outcome = isCutOff ? '没有等到结果：可能已经生效，也可能仍在运行' : shortenToolSummaryForReply(name, summary)
   return { isChange, title: place + (name || '工具'), asked, outcome }
 }
 
 const keyOf = ({ title, asked, outcome }: Step) => [title, asked, outcome.slice(0, SAME_LINE_CHARS)].join('\0')
 const lineOf = ({ title, asked, outcome }: Step) => `- ${title}${asked && `（${asked}）`}：${outcome}`
 
-/** Where the first word begins in which the two differ. */
-function firstOwnWord(text: string, before: string) {
-  let at = 0
-  while (at < text.length && text[at] === before[at]) at++
-  return text.slice(0, at).search(/[\p{L}\p{N}_.@-]*$/u)
-}
-
-/** Only what tells it from the line before. */
-function shortLineOf(step: Step, before: Step | undefined, maxChars: number) {
-  if (step.title !== before?.title || !step.asked !== !before.asked) return lineOf(step)
-  const [text, textBefore] = step.asked ? [step.asked, before.asked] : [step.outcome, before.outcome]
-  const own = text.slice(firstOwnWord(text, textBefore))
-  const outcome = step.asked && step.outcome !== before.outcome ? `：${step.outcome}` : ''
-  return `- …${own.length > maxChars ? `${own.slice(0, maxChars).toWellFormed()}…` : own}${outcome}`
-}
-
+/** The newest that fit. */
 function linesOf(steps: readonly Step[]): string[] {
-  const charsOf = (lines: string[]) => lines.reduce((sum, line) => sum + line.length + 1, 0)
-  const whole = steps.map(lineOf)
-  if (charsOf(whole) <= ACCOUNT_MAX_CHARS) return whole
-  for (let told = steps; ; told = told.slice(Math.ceil(told.length / 10))) {
-    const maxChars = Math.max(SHORT_LINE_CHARS, Math.floor(ACCOUNT_MAX_CHARS / told.length) - '- ……\n'.length)
-    const lines = told.map((step, at) => shortLineOf(step, told[at - 1], maxChars))
-    if (told.length > LAST_STEPS && charsOf(lines) > ACCOUNT_MAX_CHARS) continue
-    const omitted = steps.length - told.length
-    return omitted ? [`- 另有更早的 ${omitted} 项改动没有列出，重做之前先核对`, ...lines] : lines
-  }
+  const lines = steps.map(lineOf)
+  let room = ACCOUNT_MAX_CHARS
+  const omitted = lines.findLastIndex((line) => (room -= line.length + 1) < 0) + 1
+  return [...(omitted ? [`- 另有更早的 ${omitted} 项没有列出，重做之前先核对`] : []), ...lines.slice(omitted)]
 }
 
 /** What a planner's worker has written is not in the workspace before the user has reviewed it. */
 function placeOf(row: TraceEntry) {
   if (!isIsolatedCardEntry(row) || row.inWorkspace || !/^(?:build|shell)$/.test(row.subagentKind)) return ''
-  return row.discarded ? `[执行器 ${row.worker} 已作废的副本] ` : `[执行器 ${row.worker} 的副本] `
+  return `[执行器 ${row.worker} 的副本] `
 }
 
 /** '' for a turn without tools. */
@@ -107,5 +85,5 @@ export function describeToolSteps(trace?: Trace): string {
 /** The same for what the model had written beside its calls, such as a chapter and then a check: '' where the reply has it. */
 export function textsBefore(reply: string, trace?: Trace): string {
   const texts = textsInPassing(trace).filter((text) => !reply.includes(text))
-  return texts.length ? ['在这之前已经写出的内容：', ...texts].join('\n\n') : ''
+  return texts.length ? [TEXT_SO_FAR_START, ...texts].join('\n\n') : ''
 }

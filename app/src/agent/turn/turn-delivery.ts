@@ -6,7 +6,7 @@ import { type CardRound, isIsolatedCardEntry, type TraceEntry } from '../../foun
 /** Opens reasoning that is shown in place of an answer. Shown only: it never reaches the ledger. */
 export const TURN_REASONING_FALLBACK_LABEL = '（以下为模型思考，本轮未成文）'
 export const TURN_EMPTY_REPLY_TEXT = '（模型未生成文字答复。）'
-const TEXT_SO_FAR_START = '中断前的回答：'
+export const TEXT_SO_FAR_START = '已经写出的内容：'
 export const SYNTHESIS_PHASE = '汇总'
 export const SYNTHESIS_START = '正在生成最终答复…'
 export const SYNTHESIS_DONE = '已完成'

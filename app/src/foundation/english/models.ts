@@ -3,7 +3,7 @@ import type { Phrases } from './translate.ts'
 
 export const MODEL_PHRASES: Phrases = {
   '调用失败：{}': 'The request failed: {}',
-  '中断前的回答：': 'The answer until then:',
+  '已经写出的内容：': 'What was written until then:',
   模型接口传输失败: 'The model service could not be reached',
   这个地址和端口上没有服务: 'nothing answers at this address and port',
   找不到这个主机名: 'no host has this name',
@@ -106,8 +106,6 @@ export const MODEL_PHRASES: Phrases = {
     '{}(Paused at the limit: {n}/{n} tool calls, at most {n} round(s). Click “Continue” or press Enter to go on.)',
   '上一轮没有收尾（程序重启 / 连接断开 / 运行被中断），以下为已保存的思考过程。':
     'The last turn did not finish (a restart, a lost connection or an interruption). Its thinking was saved.',
-  '中断时有命令还在执行，它不一定随程序一起结束：再次执行之前，先确认它是否仍在运行。':
-    'A command was running at that moment, and may not have ended with the program. See whether it still runs before you run it again.',
   '模型未返回任何正文（上游可能拒绝请求或额度已用尽），请稍后重试':
     'The model sent no text (the request may have been refused, or your quota used up). Try again later',
   '模型执行了 {n} 次工具调用但未生成任何正文，请查看日志后重试':

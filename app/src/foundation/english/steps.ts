@@ -74,9 +74,7 @@ export const STEP_PHRASES: Phrases = {
   '本轮 Agent 已执行 {n} 次工具，但未能生成最终文字总结。':
     'The agent made {n} tool call(s) in this turn, but wrote no answer.',
   '详细过程见上方「思考」折叠区；最近几步摘要：': 'Its thinking is in the fold above. The last steps:',
-  '在这之前已经写出的内容：': 'What it had written before:',
-  '另有更早的 {n} 项改动没有列出，重做之前先核对':
-    '{n} earlier change(s) are not listed: check before you do them again',
+  '另有更早的 {n} 项没有列出，重做之前先核对': '{n} earlier step(s) are not listed: check before you do them again',
   '如需说明，可在输入框发送：「总结一下刚才做了什么」。': 'For an account of them, send “Sum up what you just did”.',
   已执行: 'Done',
   已截断: 'cut short',
@@ -88,7 +86,7 @@ export const STEP_PHRASES: Phrases = {
   已替换: 'Replaced',
   已写入: 'Written',
   已停止: 'Stopped',
-  '执行中被停止，可能已经生效': 'stopped while it ran, and may have taken effect',
+  '没有等到结果：可能已经生效，也可能仍在运行': 'no result came: it may have taken effect, or still run',
   '{n} 处': '{n} place(s)',
   '{n} 项': '{n} item(s)',
   '{n} 字': '{n} character(s)',

@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest'
-import { recoveryReply } from '../../../src/agent/turn/stored-answer.ts'
 import { describeToolSteps, shortenToolSummaryForReply } from '../../../src/agent/turn/turn-account.ts'
 import type { TraceEntry, TraceTool } from '../../../src/foundation/messages/run-events.ts'
 import {
@@ -76,28 +75,24 @@ test('a turn without a text is answered by what its tools did', () => {
 
 test('after a crash nobody is told that a command which ran then has ended', () => {
   const command = { name: 'host_exec', argsBrief: 'npm run migrate' }
-  const told = (tool: object) => recoveryReply(traceOf({ ...command, ...tool })).includes('确认它是否仍在运行')
+  const told = (tool: object) => describeToolSteps(traceOf({ ...command, ...tool })).includes('可能仍在运行')
   expect([{ pending: true }, { summary: '已停止' }, { summary: 'exit 0' }].map(told)).toEqual([true, true, false])
 })
 
 test('an account names every letter that was sent, and says how many it leaves out', () => {
-  const send = (argsBrief: string, summary = 'exit 0') => ({ name: 'host_exec', argsBrief, summary })
+  const send = (argsBrief: string) => ({ name: 'host_exec', argsBrief, summary: 'exit 0' })
   const letters = (count: number) =>
     Array.from({ length: count }, (_, at) => send(`mail -s "Your order of last week is on its way" ann-${at}@x.org`))
-  const accountOf = (...tools: ReturnType<typeof send>[]) =>
-    describeToolSteps(traceOf(...tools))
+  const accountOf = (count: number) =>
+    describeToolSteps(traceOf(...letters(count)))
       .split('\n')
       .slice(2)
 
-  const lines = accountOf(...letters(90), send('mail -s "Your order" bob@x.org', 'exit 1'))
-  expect(lines).toHaveLength(91)
-  expect(lines[0]).toBe('- host_exec（mail -s "Your order of last week is on its way" ann-0@x.org）：exit 0')
-  expect([lines[1], ...lines.slice(-2)]).toEqual(['- …ann-1@x.org', '- …ann-89@x.org', '- …order" bob@x.org：exit 1'])
-
-  const many = accountOf(...letters(900))
+  expect(accountOf(60)).toHaveLength(60)
+  const many = accountOf(900)
   expect(many.join('\n').length).toBeLessThan(6100)
-  expect(many[0]).toBe(`- 另有更早的 ${900 - many.length + 1} 项改动没有列出，重做之前先核对`)
-  expect(many.at(-1)).toBe('- …ann-899@x.org')
+  expect(many[0]).toBe(`- 另有更早的 ${900 - many.length + 1} 项没有列出，重做之前先核对`)
+  expect(many.at(-1)).toBe('- host_exec（mail -s "Your order of last week is on its way" ann-899@x.org）：exit 0')
 })
 
 test.each([

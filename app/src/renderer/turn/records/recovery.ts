@@ -56,7 +56,7 @@ async function closeCutOffTurn(sessionId: string, last: ViewMessage, canResume: 
   const undoTurnId = await openUndoTurnId(sessionId) // the run's facts may have been stored before they named it
   const { stateSnapshot, ...ended } = run
   const { turnMeta } = fieldsOf(stateSnapshot) as { turnMeta?: ViewMessageMeta }
-  const reply = recoveryReply(run.trace, stateSnapshot, (await canResume) ? RESUMABLE_REPLY : undefined)
+  const reply = recoveryReply(stateSnapshot, (await canResume) ? RESUMABLE_REPLY : undefined)
   // Asked again: meanwhile the user may have sent or switched, or another load may have recovered it.
   if (lastMessageBeforeCut(sessionId) !== last) return
   const question = last.role === 'user' ? last : undefined // the turn of a goal has none, and follows a reply
