@@ -45,9 +45,6 @@ export interface PlannerMainBridge {
     merged: { roleId: string }[]
     failed: onHost.UnmergedRole[]
     results: string[]
-    inUse: string[]
-    /** Where a clean-up after the end of those programs takes their results. */
-    laterIn?: string
   }>
   /** Of earlier runs, never of one that is held. Answers what kept it from finishing, or ''. */
   removeLeftovers(keep: number): Promise<string>
@@ -77,9 +74,8 @@ function localCopies(root: string): PlannerMainBridge {
     worktreeDrop: (runId, roleId) => inRepoQueue(root, () => dropCopy({ repo: repoAt(root), runId, roleId })),
     worktreeCleanupRun: (runId) => inRepo(() => cleanupRunWorktrees(root, runId, { mayGoOn: true })),
     async worktreeFinalizeRun(runId, willGoOn) {
-      const none = { merged: [], failed: [], results: [], inUse: [] }
-      if (willGoOn || !root) return none
-      return { ...none, ...(await inRepoQueue(root, () => keepRunResults(root, runId))) }
+      const results = willGoOn || !root ? [] : await inRepoQueue(root, () => keepRunResults(root, runId))
+      return { merged: [], failed: [], results }
     },
     removeLeftovers: () => inRepo(() => sweepRunArtifacts(root)).then(() => ''),
   }
@@ -112,7 +108,7 @@ function remoteCopies(
     worktreeCleanupRun: (runId) => onHost.archiveRunWorktrees(host, { repoPath, runId }).catch(failure),
     async worktreeFinalizeRun(runId, willGoOn) {
       // Without copies nothing is merged, and a turn that ran no command must not be taken for one that did.
-      if (sessionWtPath === repoPath) return { merged: [], failed: [], results: [], inUse: [] }
+      if (sessionWtPath === repoPath) return { merged: [], failed: [], results: [] }
       // The merges go with the turn when that is taken back.
       return asCommandOfTurn(() => onHost.mergeRunWorktrees(host, { repoPath, runId, sessionWtPath, willGoOn }))
     },

@@ -94,23 +94,21 @@ function describeMergeFailure({ roleId, conflict, paths, wtPath, branch, error }
   return `- ${parts.filter(Boolean).join('；')}\n  自查：git -C ${wtPath} show --stat --oneline HEAD`
 }
 
-/** The reports name the results in copies that are gone by now, or speak of a training that still runs. */
-function notesFor(results: string[], inUse: string[], laterIn: string | undefined, failed: UnmergedRole[]): string {
+/** The reports name the results in copies that are gone by now. */
+function notesFor(results: string[], failed: UnmergedRole[]): string {
   const places = [...new Set(results)] // those of several workers may lie together
   const named = places.slice(0, NAMED_RESULTS).join('、') + (places.length > NAMED_RESULTS ? '、…' : '')
-  const later = laterIn ? `；副本清理后移到 ${laterIn}` : ''
   const unmerged = failed.map(({ wtPath }) => wtPath).join('、')
   const notes = [
     unmerged && `有执行器的改动没能并入会话副本，仍在它们自己的副本里，可以让我去合并：${unmerged}`,
     named && `执行器写到 git 忽略位置的文件不随「应用改动」进入项目，它们现在在：${named}`,
-    inUse.length && `执行器启动的程序还在它的副本里运行，它之后写出的文件在：${inUse.join('、')}${later}`,
   ]
   return notes.map((note) => (note ? `\n\n（${note}）` : '')).join('')
 }
 
 /** Answers what the user must know of it beside the answer: the workers could not tell yet. */
 async function mergeBack({ copies, runId, trace, warn }: PlannerRun, willGoOn: boolean): Promise<string> {
-  const { merged, failed, results, inUse, laterIn } = await copies.worktreeFinalizeRun(runId, willGoOn)
+  const { merged, failed, results } = await copies.worktreeFinalizeRun(runId, willGoOn)
   for (const { roleId } of merged) trace.markCardsOf(roleId, { inWorkspace: true })
   if (failed.length) {
     const what = failed.some(({ conflict }) => conflict) ? '时有冲突' : '失败'
@@ -118,7 +116,7 @@ async function mergeBack({ copies, runId, trace, warn }: PlannerRun, willGoOn: b
     warn(note)
     trace.appendHostRow('调度 · 并回副本', note)
   }
-  return notesFor(results, inUse, laterIn, failed)
+  return notesFor(results, failed)
 }
 
 async function start(run: PlannerRun, workers: Workers): Promise<PlannerState> {

@@ -103,9 +103,7 @@ export function createWorkerJobs(run: PlannerRun) {
     for (const role of attemptRolesOf(worker)) {
       if (role === roleOf(worker)) continue
       await endJobs(role)
-      await copies.worktreeDrop(runId, role).catch((error) => {
-        throw new Error(`落选的副本 ${role} 删不掉，为免它被一起合并已停下，可点「继续」再试：${messageOf(error)}`)
-      })
+      await copies.worktreeDrop(runId, role) // one that stays would be merged too
       made.delete(role)
       trace.markCardsOf(role, { discarded: true })
     }
@@ -287,8 +285,7 @@ export function createWorkerJobs(run: PlannerRun) {
   }
 
   async function readPatch(role: string) {
-    const patch = await copies.worktreePatch(runId, role).catch((error) => `读不出改动：${messageOf(error)}`)
-    return [role, patch]
+    return [role, await copies.worktreePatch(runId, role).catch(messageOf)]
   }
 
   /** One more attempt at a worker's job, in a copy of its own. One that fails can't win, and that is all. */

@@ -6,10 +6,6 @@ export const REMOTE_PHRASES: Phrases = {
     'Some workers’ changes could not be merged into this conversation’s copy. They are still in the workers’ own copies, which you can ask me to merge: {}',
   '执行器写到 git 忽略位置的文件不随「应用改动」进入项目，它们现在在：{}':
     '“Apply” does not bring the workers’ files that git ignores to the project. They are now in: {}',
-  '执行器启动的程序还在它的副本里运行，它之后写出的文件在：{}；副本清理后移到 {}':
-    'A program that a worker has started still runs in its copy. What it writes from now on is in: {}. A clean-up of the copy moves it to {}',
-  '执行器启动的程序还在它的副本里运行，它之后写出的文件在：{}':
-    'A program that a worker has started still runs in its copy. What it writes from now on is in: {}',
   '副本里还有程序在运行，已保留': 'A program still runs in the copy, so it was kept',
   '副本里有 git 忽略的结果，已保留': 'The copy holds results that git ignores, so it was kept',
   主机与用户名必填: 'Enter a host and a user name',

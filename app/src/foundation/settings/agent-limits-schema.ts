@@ -392,7 +392,7 @@ export const AGENT_LIMITS_SCHEMA: readonly AgentLimitSchemaGroup[] = [
       {
         key: 'plannerBestOfN',
         label: 'best-of-N 路数',
-        hint: '每个要改文件的执行器把自己的活做 N 次，由模型留下最好的一次，其余删除（0 和 1 = 只做一次）。几次就是几倍的 token，而且一次接一次地做，耗时也成倍增加。只在 git 工作区里、任务拆给了多个执行器时才有',
+        hint: '同一 build 类子任务跑 N 份、由评审择优（0 = 关）。每多一路就是多一份 token',
         type: 'number',
         min: 0,
         max: 3,

@@ -190,13 +190,13 @@ test('what git ignores in a worker’s copy goes with the merge, and never with 
   const job = spawn('sleep', ['300'], { cwd: training.path })
   onTestFinished(() => void job.kill())
 
-  const { results, inUse } = await mergeRunWorktrees(host, { ...run, sessionWtPath: wtPath })
-  expect([inUse, existsSync(training.path)]).toEqual([[training.path], true])
+  const { results } = await mergeRunWorktrees(host, { ...run, sessionWtPath: wtPath })
+  expect(existsSync(training.path)).toBe(true)
   const apart = join(repoPath, '.zolvar/worktrees/r/.results/D')
   const [inSession, inWorkers] = [wtPath, apart].map((copy) =>
     ['-train.log', 'results/'].map((name) => join(copy, name)),
   )
-  const others = [`${apart}/out/`, `${refused.path}/results/`]
+  const others = [`${apart}/out/`, `${refused.path}/results/`, training.path]
   expect([...new Set(results)].sort()).toEqual([...inSession!, ...inWorkers!, ...others].sort())
   expect(runScript(wtPath, 'cat results/*/* ./-train.log; ls')).toBe('1\n2\nA\n-train.log\na.txt\nb.txt\nresults\n')
   expect(runScript(apart, 'cat out/* results/* ./-train.log; cd ../..; ls')).toBe('D\n4\nD\nC\nE\n')

@@ -87,17 +87,16 @@ async function keepResults(copy: Copy): Promise<string[]> {
 }
 
 /** At the end of a run, whose answer tells of it. Where a program still runs, they stay: it goes on writing. */
-export async function keepRunResults(repoPath: string, runId: string) {
+export async function keepRunResults(repoPath: string, runId: string): Promise<string[]> {
   const root = resultsRootOf(repoPath, runId)
   // Of a run that went on after its first changes had been applied.
   const results = (await readdir(root).catch(() => [])).map((role) => join(root, role))
-  const inUse: string[] = []
   for (const roleId of listRoleIds(repoPath, runId)) {
     const copy = { repo: repoAt(repoPath), runId, roleId }
-    if (await hasProgram(copy)) inUse.push(folderOf(copy))
+    if (await hasProgram(copy)) results.push(folderOf(copy))
     else results.push(...(await keepResults(copy).catch(() => [])))
   }
-  return { results, inUse, ...(inUse.length && { laterIn: root }) }
+  return results
 }
 
 async function cleanUpRole(copy: Copy, options: CleanupOptions, report: RunCleanup) {

@@ -167,7 +167,7 @@ export interface UnmergedRole {
 
 /**
  * At the end of a run. A role that is merged goes with its branch, unless the run will go on; any other stays for a
- * person to look at. `results` tells where the files lie that git ignores, `inUse` in which copies a program still runs.
+ * person to look at. `results` tells where the files lie that git ignores: where a program still runs, in its copy.
  */
 export async function mergeRunWorktrees(
   host: WorktreeHost,
@@ -176,7 +176,6 @@ export async function mergeRunWorktrees(
   const merged: { roleId: string; merged: boolean }[] = []
   const failed: UnmergedRole[] = []
   const results: string[] = []
-  const inUse: string[] = []
   for (const copy of await listRunCopies(host, run)) {
     const { roleId } = copy
     const outcome = await mergeRunWorktreeInto(host, copy, run.sessionWtPath).catch(
@@ -186,7 +185,7 @@ export async function mergeRunWorktrees(
       merged.push({ roleId, merged: outcome.merged })
       if (run.willGoOn) continue
       if (await isInUse(copy).catch(() => true)) {
-        inUse.push(hostCopyPath(run.repoPath, copy))
+        results.push(hostCopyPath(run.repoPath, copy))
         continue
       }
       results.push(...(await moveResults(host, copy, run.sessionWtPath).catch(() => [])))
@@ -205,7 +204,7 @@ export async function mergeRunWorktrees(
       })
     }
   }
-  return { ok: !failed.length, merged, failed, results, inUse }
+  return { ok: !failed.length, merged, failed, results }
 }
 
 export interface RunPrune {
