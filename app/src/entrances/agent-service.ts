@@ -197,10 +197,7 @@ export class AgentService extends EventEmitter<{ event: [AgentServiceEvent] }> {
     this.#active.set(requestId, request)
     this.#emitEvent('task.queued', task, { preview })
     request.place = claimSessionTurn(sessionId, {
-      asker:
-        task.source === 'peer'
-          ? { kind: 'peer', name: peer?.name, sender: peer?.id }
-          : { kind: 'phone', name: this.peerNameIn(sessionId) },
+      asker: task.source === 'peer' ? { kind: 'peer', name: peer?.name, sender: peer?.id } : { kind: 'phone' },
       group: requestId,
       start() {
         request.isHandedOver = true

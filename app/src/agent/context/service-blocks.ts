@@ -105,30 +105,12 @@ export function fetchSessionGoalBlock(
 
 // ---- Chats -------------------------------------------------------------------------------------------------------
 
-/** Else it would show a boarding pass on the screen at home, and say that here it is. */
-const ON_PHONE =
-  '本轮的话是用户在手机上写的：他只看到你答复的文字，看不到图片、文件和这台电脑的屏幕。要给他看的直接写进答复。'
-
 /** Who reads the answer, and that no more than its words reach him: the model would promise files and notices. */
-export function fetchChatBlock({ sessionId }: SystemPromptPrepSnapshot, invokeRpc: InvokeRpc): Promise<string> {
-  return blockOrNothing(async () => {
-    if (!sessionId) return ''
-    const { kind, name = '', sender } = askerOf(sessionId) ?? {}
-    if (kind === 'channel')
-      return [
-        `【聊天频道】本轮回复的是聊天频道「${name}」里的${sender ? ` ${sender}` : '一位成员'}，不一定是这台电脑的用户本人。`,
-        '发到聊天里的只有你答复的文字，发不了文件和图片。聊天里发来的文件几天后会删除：要保存的，复制到工作目录。',
-      ].join('\n')
-    if (kind === 'phone') {
-      // What the user has written at the desk went there, and would be taken up here.
-      const elsewhere = name && `上文里你没有答复过的要求是对另一台电脑「${name}」说的，不要在这里做。`
-      return `【手机】${ON_PHONE}${elsewhere}`
-    }
-    const session = await invokeRpc('memory.session_get', { sessionId })
-    return session?.triggerKind === 'channel'
-      ? '【聊天频道】这个对话来自聊天频道，但本轮的答复只出现在电脑上，聊天里的人看不到。'
-      : ''
-  })
+export function formatChatBlock({ sessionId }: SystemPromptPrepSnapshot): string {
+  const { kind, name, sender } = askerOf(sessionId ?? '') ?? {}
+  if (kind === 'phone') return '【手机】用户在手机上，只看到你答复的文字，看不到图片、文件和这台电脑的屏幕。'
+  if (kind !== 'channel') return ''
+  return `【聊天频道】本轮回复的是「${name}」里的 ${sender || '一位成员'}，不一定是这台电脑的用户本人；对方只看到你答复的文字，收不到文件和图片。`
 }
 
 // ---- Skills ------------------------------------------------------------------------------------------------------
@@ -257,19 +239,18 @@ export interface McpServerEntry {
   problem?: string
 }
 
+const nameWithProblem = ({ id, name, problem }: McpServerEntry) =>
+  (name || id) + (problem ? `（目前没有工具：${problem}）` : '')
+
 function formatMcpServer(server: McpServerEntry): string {
-  const { id, name, description, command, args, remoteUrl, bundledServer, envHintNames, problem } = server
+  const { id, description, command, args, remoteUrl, bundledServer, envHintNames } = server
   const commandLine = command && [command, ...(args ?? [])].join(' ')
   return [
-    `- ${name || id} (${id})：${description ?? ''}`,
+    `- ${nameWithProblem(server)} (${id})：${description ?? ''}`,
     `  启动命令：${commandLine || addressWithoutKey(remoteUrl) || (bundledServer ? '随程序预装' : '未配置')}`,
-    ...(problem ? [`  目前没有工具：${problem}`] : []),
     ...(envHintNames?.length ? [`  环境变量：${envHintNames.join(' / ')}`] : []),
   ].join('\n')
 }
-
-const nameWithProblem = ({ id, name, problem }: McpServerEntry) =>
-  (name || id) + (problem ? `（目前没有工具：${problem}）` : '')
 
 /** Short when the turn's tool list has MCP tools, whose schemas say the rest. */
 function formatMcpPromptBlock(servers: readonly McpServerEntry[], compactToolsPresent?: boolean): string {

@@ -88,11 +88,10 @@ const HOME_HINT =
  * window, which keeps no undo record of them.
  */
 const HOME_HINT_WITHOUT_PLANS =
-  '【技能】\n技能放在 `~/.zolvar/skills`。\n【计划】\n这里没有新建计划的工具。用户要定时提醒或长期任务时，请他在 Zolvar 的窗口里新建，不要答应到点去做。\n【撤销】\n「撤回」按钮退不回这一轮改的文件：改动 git 里没有的文件之前，先在旁边留一份副本。'
+  '【技能】\n技能放在 `~/.zolvar/skills`。\n【计划】\n这里不能新建计划：用户要定时提醒或长期任务时，请他在 Zolvar 的窗口里新建。\n【撤销】\n「撤回」按钮退不回这一轮改的文件：改动 git 里没有的文件之前，先在旁边留一份副本。'
 
 const REMOTE_LINES = `远程可读写范围：\`$HOME\`（含其中的 \`.zolvar/workspace\` 备用目录）和 \`/tmp\`；需要绝对路径时，先用 host_exec 执行 \`echo $HOME\`。
-只有文件、命令和索引走 SSH；电脑控制（computer）、浏览器、摄像头和看屏幕默认仍作用于本机（运行 Zolvar 的这台）。\`target\` 指明看哪台机器的屏幕：默认 \`target=local\` 是本机，\`target=remote\` 是 SSH 主机自己的桌面（有图形会话才看得到，缺少的工具会连同安装办法一起报告）。
-MCP 服务也不走 SSH：\`mcp_*\` 工具的路径写本机的绝对路径（不加 \`local:\`），读写的是本机的文件。
+只有文件、命令和索引走 SSH；电脑控制（computer）、浏览器、摄像头、看屏幕和 MCP 服务默认仍作用于本机（运行 Zolvar 的这台）。\`target\` 指明看哪台机器的屏幕：默认 \`target=local\` 是本机，\`target=remote\` 是 SSH 主机自己的桌面（有图形会话才看得到，缺少的工具会连同安装办法一起报告）。
 要用本机的文件或命令：路径加前缀 \`local:\`（例如 local:C:\\Users\\me\\AppData\\Roaming\\zolvaragent\\auth.json），或 host_exec 带 \`local=true\`；不带前缀的路径和命令始终指远程主机上的会话工作空间。本机路径必须是绝对路径，因为本机相对路径没有唯一的基准；本机读写仍受本机白名单与沙箱档位约束。`
 
 /** Without it the model takes what a copy lacks for missing in the project. Empty outside a copy. */
@@ -100,10 +99,9 @@ function copyLineOf(workspacePath: string): string {
   const project = isInAgentCopy(workspacePath) ? parseWorkspaceInput(projectWorkspacePath(workspacePath)) : null
   if (project?.kind !== 'ssh') return ''
   return (
-    `会话在项目 ${project.remotePath} 的独立副本里工作，用户「应用改动」后才进入项目。副本只含提交过的内容：` +
-    '用户还没提交的修改和 git 忽略的文件（如 .env、依赖、数据）不在其中，需要时用 host_exec 看项目目录里的原件，不要改写它；' +
-    '写到 git 忽略的位置的结果也只留在副本里，提到时写出完整路径。' +
-    `要记住的事直接写进 ${project.remotePath}/.zolvar/memory.md。`
+    `会话在项目 ${project.remotePath} 的独立副本里工作，用户「应用改动」后才进入项目。` +
+    '还没提交的修改和 git 忽略的文件（如 .env、依赖、数据）只在项目目录里：可以看，不要改写。' +
+    `要记住的事写进 ${project.remotePath}/.zolvar/memory.md。`
   )
 }
 

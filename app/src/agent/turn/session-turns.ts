@@ -16,7 +16,7 @@ const LOCK_POLL_MS = 200
 /** Who a turn works for. The user is told, also when the turn asks for consent. */
 export interface TurnAsker {
   kind: 'user' | 'phone' | 'peer' | 'channel' | 'plan' | 'alive'
-  /** The channel, the peer or the plan; of a phone's turn the peer to which its conversation is bound. */
+  /** The channel, the peer or the plan. */
   name?: string
   /** The person in the channel's chat; the peer's id, for names are free to choose. */
   sender?: string

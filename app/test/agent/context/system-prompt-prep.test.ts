@@ -192,7 +192,7 @@ test('blocks stand in one order, whatever order their recalls end in', async () 
   expect(turnRide).toContain(
     '全部已启用 · 1 项】\n执行前请 fs_read_file 读取 SKILL.md。\n\n### 技能：lamp\n> SKILL.md：/s/lamp/SKILL.md\n',
   )
-  expect(stable).toContain('- db (db)：\n  启动命令：未配置\n  目前没有工具：连不上\n  环境变量：DB_URL\n')
+  expect(stable).toContain('- db（目前没有工具：连不上） (db)：\n  启动命令：未配置\n  环境变量：DB_URL\n')
   expect(memoryAudit).toEqual({
     shared: { mode: 'semantic', ids: [2], excluded: 3 },
     project: { mode: 'file', ids: [], entries: undefined },

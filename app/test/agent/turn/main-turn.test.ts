@@ -131,7 +131,9 @@ test('the turn after one that failed or was stopped hears what that one has done
   const told = messages.filter(({ role }) => role === 'assistant')
   expect(told.map(({ content }) => content)).toEqual([
     expect.stringMatching(/^调用失败：.*bad\n.*信已寄出\n.*- host_exec（echo ann >> sent）：exit 0\n/s),
-    expect.stringMatching(/- host_exec（echo bob >> sent; sleep 99）：没有等到结果：可能已经生效，也可能仍在运行\n\n（任务已中止）$/),
+    expect.stringMatching(
+      /- host_exec（echo bob >> sent; sleep 99）：没有等到结果：可能已经生效，也可能仍在运行\n\n（任务已中止）$/,
+    ),
   ])
 })
 

@@ -253,7 +253,6 @@ test('a phone shows what another computer has answered, and takes it for no task
   await showsNoOpenTask('say deleted')
   await phone.send('say continued')
   await phone.shows('[data-message-id]', 'ann answers continued')
-  expect(textOfRequest(app.model.requests.at(-1)!)).toContain('对另一台电脑「dan」')
 })
 
 test('garbage, floods and huge frames reach no model, and leave the process alive and its memory level', async () => {

@@ -158,7 +158,6 @@ test('a channel is set up, answers its chats in sessions and workspaces of their
   turn.resolve()
   await card.getByRole('button', { name: '允许' }).click()
   await answered(page, 'now you')
-  expect(textOfRequest(app.model.requests.at(-1)!), 'who reads it').toContain('聊天里的人看不到')
   expect(wecom.answerTo('delete')).toBe('kept them')
   // What the user allows himself, the chat's people are asked about all the same.
   script.push(call('host_exec', { command: `rm -rf ${photos}` }), { text: 'still there' })
@@ -181,7 +180,7 @@ test('a channel is set up, answers its chats in sessions and workspaces of their
   const inGroup = (userid: string, words: string) => ({ chatid: 'team', ...textFrom(userid, words) })
   await chat(inGroup('ann', 'I take Friday'), { text: 'noted' })
   expect((await chat(inGroup('bob', 'and I Saturday'), { text: 'noted' })).asked).toMatch(
-    /「撤回」按钮退不回.*ann：I take Friday.*bob：and I Saturday.*「研发群-.*」里的 bob.*发不了文件和图片.*几天后会删除/s,
+    /「撤回」按钮退不回.*ann：I take Friday.*bob：and I Saturday.*「研发群-.*」里的 bob.*收不到文件和图片/s,
   )
 
   // A quit closes the stream of a running turn; after the start the conversation goes on.
