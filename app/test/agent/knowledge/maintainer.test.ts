@@ -219,23 +219,6 @@ test('what a question has taught about the project goes with it, and nothing els
   expect(readFileSync(file('memory.md'), 'utf8')).toBe('- the caretaker is Ann\n- the rent is 950\n- the roof leaks\n')
 })
 
-test('what only an old conversation still says is not noted as the newest', async () => {
-  const { gateway, finish, runAfter, asked, sessionId } = await startUpkeep(() => json({}))
-  const say = (content: string) => gateway.invokeRpc('memory.message_append', { sessionId, role: 'user', content })
-  await say('his budget is 50')
-  for (const [question, hours] of [
-    ['the first offer, please', 0],
-    ['and a second one', 24],
-  ] as const) {
-    vi.advanceTimersByTime(hours * 3_600_000)
-    await say(question)
-    finish({ content: 'an offer within his budget of 50' }, question)
-    await runAfter(60_000)
-  }
-  const isWarned = asked().map((text) => text.includes('【此前的对话】停在'))
-  expect(isWarned).toEqual([false, true])
-})
-
 test('only finished work is learned from, a plan only once the user has kept it, and one run at a time', async () => {
   const { maintainer, finish, runAfter, asked, sessionId } = await startUpkeep(() => json({}))
   const plan = { plan: { subtasks: [{ id: 'first' }] }, review: { accepted: true }, deferWorktreeCleanup: true }

@@ -1,6 +1,5 @@
 // What the knowledge model is told.
 import { formatSystemTimeChunk } from '../../context/system-prompt.ts'
-import { planTimeText } from '../../plans/plan-record.ts'
 import { EDITABLE_SECTION_IDS } from '../map/section-ids.ts'
 import type { KnowledgeSignals } from './signals.ts'
 
@@ -12,9 +11,8 @@ const UNIFIED_KNOWLEDGE_SCHEMA = `只输出 JSON，不要 Markdown 包裹或额�
 }`
 
 const PROJECT_MEMORY_FILE_RULE =
-  '与工作空间架构/约定/常用命令/目录结构相关的事实标 scope=project，' +
-  '这里的内容（客户、案件、合同、人物、金额、期限、结论）也标 scope=project。' +
-  'scope=global 只给换一个工作空间仍然有用的（用户自己的偏好、习惯、环境）：它会出现在其他客户、其他项目的对话里。' +
+  '与工作空间架构/约定/常用命令/目录结构相关的事实，和这里的客户、合同、金额等内容，标 scope=project；' +
+  '只有用户自己的偏好、习惯和环境标 scope=global。' +
   'scope=project 的条目会写进仓库里的 .zolvar/memory.md（人可读、可手改、会随仓库提交）：' +
   '一行一句短陈述、自包含（不写「上面说的那样」），不要写密钥/口令/隐私（用户自己的只能用 scope=global，并标 kind；客户和他人的不记）。\n'
 
@@ -25,8 +23,8 @@ const AGENTS_MERGE_RULE =
 
 const LASTING_ONLY =
   '只写「未来任务仍会用到」的内容，不要复述本轮做了什么。' +
-  '「明天」「周五」「下周」这类说法按说话那天换成具体日期，否则过几天就是错的。' +
-  '以「[计划 · 」开头的任务是到点重发的旧话：其中的事实，和答复里照它写的，都不要记，也不要因此归档别的记忆。'
+  '「明天」这类说法换成具体日期。' +
+  '以「[计划 · 」开头的任务是到点重发的旧话，其中的事实不要记。'
 
 export function buildKnowledgeSystemPrompt({ fullPeriodic = false, agentsEnabled = false }): string {
   return [
@@ -60,16 +58,7 @@ const TASK_SOURCE_LABELS = {
 }
 export type TaskSource = keyof typeof TASK_SOURCE_LABELS
 
-/** What the user said in a conversation weeks ago holds there. Noted anew, it would win over what he has said since. */
-const pauseNote = (at: number) =>
-  `【此前的对话】停在 ${planTimeText(new Date(at))}。答复里的账号、金额等可能还是那时的：用户这次没有说、本轮也没有查到的，不要记。`
-
-export function buildTaskMessage(
-  source: TaskSource,
-  agentsMd: string,
-  signals: KnowledgeSignals,
-  pausedAt?: number,
-): string {
+export function buildTaskMessage(source: TaskSource, agentsMd: string, signals: KnowledgeSignals): string {
   const blocks = {
     '【当前 AGENTS.md】': agentsMd || '（未启用或无工作空间）',
     '【用户任务】': signals.userText,
@@ -82,8 +71,7 @@ export function buildTaskMessage(
     '【已应用路径】': signals.appliedPaths,
   }
   const texts = Object.entries(blocks).map(([header, content]) => `${header}\n${content || '无'}`)
-  const pause = pausedAt === undefined ? [] : [pauseNote(pausedAt)]
-  return [`【触发】${TASK_SOURCE_LABELS[source]}`, formatSystemTimeChunk(), ...pause, ...texts].join('\n\n')
+  return [`【触发】${TASK_SOURCE_LABELS[source]}`, formatSystemTimeChunk(), ...texts].join('\n\n')
 }
 
 export const buildPeriodicMessage = (

@@ -1,6 +1,5 @@
 // The two kinds of consolidation: of one finished run, and of everything recent. Each reads, asks the model once and
 // applies its answer.
-import { HOUR_MS } from '../../../foundation/base/durations.ts'
 import { fieldsOf, messageOf } from '../../../foundation/base/unknown-value.ts'
 import type { MemoryRow } from '../../../foundation/core-client/core-protocol.ts'
 import { watchForgotten, withoutForgotten } from '../forgotten.ts'
@@ -17,8 +16,6 @@ import type { FinishedRun, KnowledgeSignals } from './signals.ts'
 import { withoutTakenOut } from './written-entries.ts'
 
 const TEMPERATURE = 0.12
-/** By then a periodic run has learned what was said before, and it may have been put right since. */
-const PAUSE_MS = 6 * HOUR_MS
 /** Among so many of the newest messages stands the question of a run that has just ended. */
 const RUN_MESSAGES = 20
 const NOTHING_TO_LEARN = { ok: true, skipped: true, reason: 'empty' } as const
@@ -67,21 +64,13 @@ async function isTakenBack({ gateway, sessionId }: KnowledgeContext, facts: Know
   return message?.id !== id
 }
 
-/** When the conversation was left before the run, if that is long ago. */
-async function findPause({ gateway, sessionId }: KnowledgeContext, questionId?: number) {
-  if (questionId === undefined) return undefined
-  const [last] = await gateway.invokeRpc('memory.messages_older', { sessionId, beforeId: questionId, limit: 1 })
-  return last && Date.now() - last.createdAt > PAUSE_MS ? last.createdAt : undefined
-}
-
 export async function runTaskMaintenance(ctx: KnowledgeContext, facts: KnowledgeRunFacts): Promise<KnowledgeRunResult> {
   if (await isTakenBack(ctx, facts)) return NOTHING_TO_LEARN
   const llm = resolveLlmCall(ctx, facts)
   if (!llm) return { ok: false, reason: 'no_model' }
-  const pausedAt = await findPause(ctx, await facts.questionId)
   const request = {
     system: buildKnowledgeSystemPrompt({ agentsEnabled: isAgentsMdEnabled(ctx) }),
-    user: buildTaskMessage(facts.source, await readAgentsContext(ctx), facts.signals, pausedAt),
+    user: buildTaskMessage(facts.source, await readAgentsContext(ctx), facts.signals),
     temperature: TEMPERATURE,
     maxTokens: ctx.limits.knowledgeMaxTokens,
     timeoutMs: ctx.limits.knowledgeTimeoutMs,
