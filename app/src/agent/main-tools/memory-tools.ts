@@ -70,7 +70,7 @@ export function createMemoryHandlers({ gateway, userDataPath }: { gateway: Gatew
         ? await gateway.invokeRpc('memory.messages_recent', { sessionId, limit: HISTORY_MESSAGES_MAX })
         : await gateway.invokeRpc('memory.messages_older', { sessionId, beforeId: id + 1, limit: 1 })
     const row = rows.findLast((message) => (id === NEWEST_QUESTION ? message.role === 'user' : message.id === id))
-    if (!row) return { error: '当前对话里没有这条消息：messageId 要用截断处或检索结果里的编号' }
+    if (!row) return { error: '当前对话里没有这条消息' }
     return { ok: true, messageId: row.id, role: row.role, data: unpackMessageMeta(row.content).content }
   }
 

@@ -410,7 +410,7 @@ export const BROWSER_TOOLS = [
     },
   ),
   tool('browser_status', looks, '查看浏览器状态：当前引擎、页面地址、标签和渲染是否正常。', {}),
-  tool('browser_close', acts, '关闭本会话的浏览器页面。不再需要它们时才用。', {}),
+  tool('browser_close', acts, '关闭本会话的浏览器页面', {}),
 ]
 
 /** Names that no schema offers although models use them and the executor takes them, each with the tool that it is a form of. */

@@ -19,7 +19,7 @@ export const GREP_TOOL = tool(
   [
     '在工作空间里按字面字符串或正则搜索文件内容，返回命中行（path:line）。',
     '用于精确的标识符、报错文本、import 路径；不要用 host_exec 去跑 rg 或 findstr。',
-    '不在搜索范围内：超过 1MB 的文件和 Word、Excel、PPT、PDF（用 host_exec 运行脚本另查），.gitignore 忽略的文件，如数据目录（把 path 设为它）。',
+    '不搜索超过 1MB 的文件和 Word、Excel、PPT、PDF；.gitignore 忽略的文件要把 path 设为它才搜索。',
     '想看命中处为什么这么写，设 context（如 3），同一次调用就带回前后几行，不用再读文件。',
     '语义检索用 codebase_search。',
     '搜本机文件：path 写 local: 前缀（例 local:C:\\Users\\me\\logs），pattern 照常写字面或正则。',
@@ -44,7 +44,7 @@ export const GREP_TOOL = tool(
 export const GLOB_TOOL = tool(
   'glob',
   { offered: 'reading', changes: 'nothing' },
-  '按 glob 模式列出工作空间里的文件路径（不含内容）。找某个文件名或某类扩展名用它，不要用 fs_list_dir 逐层递归。.gitignore 忽略的目录（常有数据）不列出，除非 pattern 写出它，如 data/**/*.csv。列本机文件：写 local: 前缀加绝对模式，例 local:C:\\Users\\me\\logs\\**\\*.log。',
+  '按 glob 模式列出工作空间里的文件路径（不含内容）。找某个文件名或某类扩展名用它，不要用 fs_list_dir 逐层递归。.gitignore 忽略的目录要写在 pattern 里才列出，如 data/**/*.csv。列本机文件：写 local: 前缀加绝对模式，例 local:C:\\Users\\me\\logs\\**\\*.log。',
   {
     pattern: string('如 **/*.ts、src/**/*.js、*.md'),
     maxResults: number('最多返回条数，默认 80，上限 400'),

@@ -31,7 +31,7 @@ export const HOST_TOOLS = [
       '只对一条命令生效的环境变量一律带引号：set "K=V" & cmd。写成 set K=V & cmd 时，& 前面的空格会成为值的一部分，下游程序报「值无效」，而报错指向的是变量名，不是那个空格。',
       'GUI 与常驻程序（如 pythonw main.py）用 detached=true，并把 cwd 指到项目目录；不要用 start /B，它会一直等到超时。Windows GUI 推荐写法：command=pythonw main.py，cwd=项目目录，detached=true。',
       '长任务（编译、打包、渲染、训练等分钟级的）设 waitMs=180000：等待结束时还没跑完的命令会转到后台继续跑（不会被杀），本次调用返回句柄和已有输出；之后用 host_proc action=output 接着读输出，用 action=kill 结束它。本机和 SSH 主机都一样。',
-      '要跑一小时以上的（训练、大批量数据处理）用 detached=true：waitMs 转到后台的命令，在用户点「停止」或退出程序时会一起结束，detached 的不会。在 SSH 主机上两种都会继续跑，要停就用 host_proc action=kill。',
+      '要跑几小时的用 detached=true：在本机，waitMs 转到后台的命令会随用户点「停止」或退出程序一起结束。',
       'detached=true 的结果带句柄（本机 hostproc-N，SSH 主机 sshproc-N），交给 host_proc 查状态、读输出、结束进程。远端后台任务的输出写在远端主机的 /tmp/zolvar-host-proc/ 下，路径在结果里。',
       '默认在会话工作空间所在的机器上执行，SSH 会话里就是远端主机；要在跑 Zolvar 的这台机器上执行（本机 GUI、只装在本机的工具、本机桌面上的文件）就设 local=true。',
     ].join('\n'),

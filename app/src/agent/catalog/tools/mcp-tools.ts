@@ -6,10 +6,9 @@ export const MCP_TOOL_SCHEMA_TOOL = tool(
   'mcp_tool_schema',
   { changes: 'nothing', withoutWindow: true },
   [
-    '查 MCP 工具，两种用法：agentName 填已知的工具名，返回它完整的说明和 JSON Schema（嵌套字段被折叠、说明以「…」截断时用）；query 填你要做的事，在所有已启用的 MCP 服务里检索工具，并返回命中工具的 schema。',
+    '查 MCP 工具，两种用法：agentName 填已知的工具名，返回它完整的说明和 JSON Schema（字段被折叠或说明被截断时用）；query 填你要做的事，在所有已启用的 MCP 服务里检索工具，并返回命中工具的 schema。',
     '检索返回的 agentName 可以立刻当工具名调用，不必等它出现在工具列表里。',
     '本轮工具列表只是召回的一部分：缺工具时先用 query 找。',
-    '说明截断的工具会发送、改动或删除东西时，先看全文再调用：后面常写着要先问用户、不可恢复等条件。',
   ].join('\n'),
   {
     agentName: string('MCP agent 工具名，如 mcp_server_tool'),

@@ -41,7 +41,6 @@ export const SESSION_RECALL_TOOL = tool(
     '按字面匹配检索以前会话的原始对话，返回摘录和所在会话的 id。',
     '用来找提炼后的记忆里没有的细节，例如上次那个报错是怎么处理的、之前定的是哪个方案。',
     '默认只搜当前工作空间；folded=true 时连压缩摘要吞掉的原文一起搜。',
-    '当前对话里的长消息会被截断或折叠：要保存、修改或引用其中的原文时，传 messageId 取那一条的全文，不要凭印象补写。',
   ].join('\n'),
   {
     query: string('要查的关键词或短语，字面匹配（不必写成句子）'),
@@ -50,7 +49,7 @@ export const SESSION_RECALL_TOOL = tool(
     }),
     folded: boolean('是否同时检索压缩归档里被折叠的原文（默认 false）'),
     limit: number('返回条数上限（默认 12，最多 20）'),
-    messageId: number('只取当前对话里这一条消息的全文；编号写在截断处和检索结果里。传了它就不用传 query'),
+    messageId: number('只取当前对话里这一条消息的全文，不用再传 query；编号写在截断处'),
   },
   { required: [] },
 )
