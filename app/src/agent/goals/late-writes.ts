@@ -8,18 +8,11 @@ export function noteFileWrite(sessionId: string, filePath: string) {
   lastWrites.set(sessionId, { at: Date.now(), filePath })
 }
 
-/**
- * Empty when nothing speaks against a finish. Each write is told once: whether a text that was written last can change
- * the result of an hour's run is for the model to say.
- */
-export function takeLateWriteReason(sessionId: string, { goal: { checks }, evidence }: GoalHolder): string {
+/** Empty when nothing speaks against a finish. */
+export function lateWriteReason(sessionId: string, { goal: { checks }, evidence }: GoalHolder): string {
   const write = lastWrites.get(sessionId)
   const facts = checks.length ? checks.map((check) => latestFactFor(evidence, check)) : [evidence.at(-1)]
   const outdated = facts.find((fact) => fact && write && Date.parse(fact.at) < write.at)
   if (!write || !outdated) return ''
-  lastWrites.delete(sessionId)
-  return (
-    `检查「${outdated.command}」通过之后又改过文件（${write.filePath}），这个结果已经过时：用 goal_check 重跑再申请；` +
-    '确信这处改动不影响检查结果（例如只写了说明文档），可以直接再申请一次'
-  )
+  return `检查「${outdated.command}」通过之后又改过文件（${write.filePath}）：用 goal_check 重跑再申请`
 }

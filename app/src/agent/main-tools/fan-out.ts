@@ -13,7 +13,7 @@ export function createAgentModeHandlers() {
         return {
           ok: false,
           errorCode: 'FAN_OUT_UNAVAILABLE',
-          error: '这一轮不能改为并行执行，没有别人会接手：请自己把事情做完',
+          error: '这一轮不能改为并行执行，请自己做完',
         }
       const reason = oneLine(args.reason)
       if (!reason)

@@ -15,7 +15,7 @@ import {
   pushEvidence,
   recordClaim,
 } from '../goals/goal-record.ts'
-import { takeLateWriteReason } from '../goals/late-writes.ts'
+import { lateWriteReason } from '../goals/late-writes.ts'
 import { isActiveGoal, loadGoal, normalizeSessionGoal, patchGoal, type SessionGoal } from '../goals/session-goal.ts'
 import type { ToolCallContext } from '../tool-calls/tool-call.ts'
 import type { MainToolDeps, MainToolHandler, MainToolHandlers } from './main-tool.ts'
@@ -48,8 +48,7 @@ function replacementOf(old: SessionGoal) {
 
 const GOES_ON = '每轮结束会自动带着目标与检查事实再来一轮，直到 goal_finish 收尾或预算用尽。'
 /** Only a window starts the rounds that follow. */
-const ENDS_HERE =
-  '这一轮不在窗口里，结束后不会自动再来一轮：尽量在本轮内做完并 goal_finish；做不完就如实告诉用户，由用户在窗口里打开这个会话说「继续」。'
+const ENDS_HERE = '这一轮不在窗口里，结束后不会自动再来一轮。'
 
 function createdAnswer(goal: GoalSpec, old: SessionGoal | null, isLastRound = false) {
   const replacedNote = old
@@ -138,7 +137,7 @@ function completionNotes(undoneTodos: string[]) {
 const finishGoal: TargetTool = async ({ holder, update }, _gateway, args, { sessionId = '' }) => {
   const outcome = trimmed(args.outcome) === 'blocked' ? 'blocked' : 'complete'
   const { accept, facts, reason: missing } = judgeGoalFinish(holder, outcome)
-  const reason = accept && outcome === 'complete' ? takeLateWriteReason(sessionId, holder) : missing
+  const reason = accept && outcome === 'complete' ? lateWriteReason(sessionId, holder) : missing
   const accepted = !reason
   await update((now) => recordClaim(now, { outcome, accepted, note: textOf(args.note) }))
   const answer = { ok: true, accepted, outcome, facts }

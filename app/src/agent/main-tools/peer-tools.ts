@@ -29,8 +29,7 @@ const NOTE_ON_PEERS =
   '要一次交代给几个人：peer_send 只给 roomId（不给 peer）就是发给房间里所有人，结果按台返回。'
 const NOTE_ON_NOBODY = '当前没有发现其他在线 Agent。若确定对方在线，可试 refresh=true 再列一次。'
 const NOTE_ON_LATE_REPLY = '对方收下了消息，但在超时前没跑完一轮；稍后它的答复会作为你的下一条消息出现。'
-const NOTE_ON_NO_REPLY =
-  '对方收下了消息，但它的 agent 不会自动回答（自动跑一轮已关闭，或次数已用完），要等那边的人看到；不要等。'
+const NOTE_ON_NO_REPLY = '对方收下了消息，但它的 agent 不会自动回答，要等那边的人看到。'
 
 const seconds = (ms: number) => Math.max(0, Math.round(ms / 1000))
 const whoIsOnline = (peers: ToolPeers) => peers.status().peers.map(({ name, peerId }) => ({ name, peerId }))

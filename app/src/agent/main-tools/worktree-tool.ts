@@ -45,7 +45,7 @@ const ACTS: Record<string, Act> = { ...LISTINGS, ...CHANGES, preview_run: (actio
 const textsOf = (value: unknown) => (typeof value === 'string' && value ? [value] : listOf(value).map(textOf))
 
 const GIVES_UP = ['cleanup_run', 'remove']
-const IN_REVIEW = '这次运行的改动还在「变更」里等用户审核，没有清理：请用户在产生它的对话里应用或放弃'
+const IN_REVIEW = '这次运行的改动还在「变更」里等用户审核，没有清理'
 
 export function createWorktreeToolHandlers({ loadWorktreeActions, gateway }: MainToolDeps): MainToolHandlers {
   /** Of any conversation: what its user has not looked at yet is not the agent's to put away. */

@@ -61,9 +61,7 @@ export async function runToolLoopFromSpec(run: PlannerRun, loop: InnerLoop, meta
     if (!allowedToolNames && ON_SCREEN_RE.test(meant)) {
       run.atScreen ??= meta
       if (run.atScreen !== meta)
-        return deny(
-          `没有执行：浏览器和屏幕只有一份，执行器 ${run.atScreen.worker} 正在用。先做别的，或用命令验证，过后再试；最后仍用不上，就在报告里说明。`,
-        )
+        return deny(`没有执行：浏览器和屏幕只有一份，执行器 ${run.atScreen.worker} 正在用。先做别的，过后再试。`)
     }
     const undoTurnId = worktreePath ? undefined : request.undoTurnId
     const context = { ...run.toolContext, workspacePath, worktreePath, runId, taskTier, allowedToolNames, undoTurnId }

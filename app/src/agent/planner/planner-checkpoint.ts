@@ -26,7 +26,7 @@ export function loadPlannerProgress(
   const data = fieldsOf(loaded?.ok && loaded.data)
   const began = projectWorkspacePath(textOf(data.workspacePath))
   if (isElsewhere(began, projectWorkspacePath(workspacePath)))
-    throw new Error(`这个任务是在另一个工作空间里开始的，做完的部分也在那里。请先把对话切回去，再点「继续」：${began}`)
+    throw new Error(`这个任务是在另一个工作空间里开始的，请先切回去再点「继续」：${began}`)
   const isWhole = isRecord(data.plan) && Array.isArray(data.plan.subtasks) && Array.isArray(data.completedOutputs)
   // An earlier version stored no choice.
   return isWhole

@@ -109,8 +109,7 @@ const queryLanguageServer: Row = ({ args, paths }) => {
   }
 }
 
-const STASH_IS_SHARED =
-  '命令没有执行：git stash 是整个仓库共用的，会和用户、别的执行器存在里面的改动混在一起。要暂时回到改动之前，在副本的顶层目录用 `git diff --binary HEAD > my.patch && git apply -R my.patch`，之后用 `git apply my.patch && rm my.patch` 恢复。'
+const STASH_IS_SHARED = '命令没有执行：git stash 是整个仓库共用的，会和用户存在里面的改动混在一起。'
 
 const runCommand: Row = ({ args, ctx, paths }) => {
   const { scope } = paths

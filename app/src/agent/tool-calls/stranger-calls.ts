@@ -11,9 +11,9 @@ import { refusal } from '../main-tools/refusal.ts'
 import { askerOf, strangerIn } from '../turn/session-turns.ts'
 import type { ToolCallContext } from './tool-call.ts'
 
-const LEAD = '这一轮在处理别人发来的消息'
-const USERS_OWN = `${LEAD}，不能做这一步；请在答复里告诉对方：要由这台电脑的用户来做`
-const WORKSPACE = '这个对话是这台电脑的用户自己的，工作空间和主机由他来换；请用绝对路径完成对方要求的事'
+const USERS_OWN = '这一轮在处理别人发来的消息，不能做这一步；请在答复里告诉对方：要由这台电脑的用户来做'
+/** The card would be shown in the window, and whoever has written from elsewhere would wait for nothing. */
+export const ASK_IN_ANSWER = '对方看不到选择卡片：请把问题和选项写进答复，然后结束这一轮'
 
 const WANTS_TO_SEE = '发来这条消息的人想看你的屏幕或摄像头的画面，需要你同意一次。'
 const WANTS_BROWSER = '发来这条消息的人想用这个对话的浏览器，你在其中登录过的网站也会打开，需要你同意一次。'
@@ -59,9 +59,9 @@ const RULES: Record<ToolSection, Rule> = {
   plans: { kept: USERS_OWN },
   goals: { kept: USERS_OWN },
   goalUpdate: { kept: USERS_OWN },
-  questions: { kept: `${LEAD}：请把问题写进答复，对方会看到，并在下一条消息里回答` },
+  questions: { kept: ASK_IN_ANSWER },
   mcp: OPEN,
-  sessions: { kept: `${LEAD}，不能另开对话；请就在这个对话里完成` },
+  sessions: { kept: USERS_OWN },
   subagents: OPEN,
   fanOut: OPEN,
   self: OPEN,
@@ -99,7 +99,7 @@ export function createStrangerCalls({ gateway, mcpManager, isPeersOwn }: Strange
     const { changes, runsIn } = factsOf(name)
     const action = trimmed(args.action)
     if (name === 'session_set_workspace' || (name === 'ssh' && !HOST_LOOKS.includes(action)))
-      return isPeersOwn(sessionId) ? undefined : WORKSPACE
+      return isPeersOwn(sessionId) ? undefined : USERS_OWN
     if (OPEN_ACTIONS[name]?.includes(action) === false) return USERS_OWN
     return changes !== 'nothing' || runsIn === 'page' ? ruleOf(name).kept : undefined
   }

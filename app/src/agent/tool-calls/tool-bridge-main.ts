@@ -33,7 +33,7 @@ import { delegateAgentToolViaGateway } from './delegate-tool-gateway.ts'
 import { createIndexOnDemand } from './index-on-demand.ts'
 import { runExclusive } from './mutate-queue.ts'
 import { isRendererOnlyTool, requestToolFromRenderer } from './renderer-tool-delegate.ts'
-import { createStrangerCalls } from './stranger-calls.ts'
+import { ASK_IN_ANSWER, createStrangerCalls } from './stranger-calls.ts'
 import type { ToolCall } from './tool-call.ts'
 import { createToolCall, type ToolCallContext, type ToolGateHook, workspaceOf } from './tool-call.ts'
 import { clearToolHarnessSession, getToolHarnessSession } from './tool-harness.ts'
@@ -42,9 +42,6 @@ import { confirmWorkspaceBinding } from './workspace-consent.ts'
 /** A command that only lets time pass. */
 const PAUSE_RE = /^\s*sleep\s+[\d.]+[smh]?\s*$/
 const PAGE_TOOL_TIMEOUT_MS = 300_000
-/** The card would be shown in the window, and whoever has written from a phone would wait for nothing. */
-const ASK_IN_ANSWER =
-  '用户是在手机上发来这条消息的，手机上看不到选择卡片：请把问题和选项写进答复，然后结束这一轮，用户会在下一条消息里回答'
 
 export interface MainToolBridgeDeps extends ToolServices {
   gateway: ToolGateway & ScopeGateway

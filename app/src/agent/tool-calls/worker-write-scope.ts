@@ -57,7 +57,7 @@ export function deny(error: string): WorkerScopeDenial {
   return { error, errorCode: 'WORKER_SCOPE_DENIED', retryable: false }
 }
 
-const MEMORY_DENIED = `项目的记忆（${PROJECT_MEMORY_REL_PATH}）不在副本里，执行器不能写，未执行。把要记住的事写进报告，说明还没有记下。`
+const MEMORY_DENIED = `项目的记忆（${PROJECT_MEMORY_REL_PATH}）不在副本里，执行器不能写：把要记住的事写进报告。`
 
 /** Null for a run without a copy of its own. */
 export function createWorkerWriteScope(workspacePath: unknown, worktreePath: unknown): WorkerWriteScope | null {

@@ -99,7 +99,7 @@ export function spillToolOutputIfLarge(name: string, payload: unknown, opts: Spi
     preview: name === 'read_symbol' ? firstLines(text) : lastLines(text),
     note:
       !bulk.file && name === 'host_exec' && result.truncated === true
-        ? `输出过长，最前面的 ${Number(result.droppedChars) || 0} 字符没有保留，其余已写入 outputFile（用 fs_read_file 读取）。需要开头请把输出重定向到文件再读。`
+        ? `输出过长，最前面的 ${Number(result.droppedChars) || 0} 字符没有保留，其余已写入 outputFile，用 fs_read_file 读取。`
         : '完整输出已写入 outputFile；需要更多内容请 fs_read_file 读取该文件（可指定 offset/maxBytes）。',
   }
 }

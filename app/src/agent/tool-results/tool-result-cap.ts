@@ -81,7 +81,7 @@ function rowsThatFit(rows: unknown[], room: number): unknown[] {
   const tail = take(rows.toReversed(), room * 0.3)
   const head = take(rows.slice(0, rows.length - tail), room * 0.7)
   const missing = rows.length - head - tail
-  const gap = `（此处省略 ${missing} 个控件：需要时用 CSS selector 操作，或用 browser_evaluate 查找）`
+  const gap = `（此处省略 ${missing} 个控件）`
   return [...rows.slice(0, head), ...(missing ? [gap] : []), ...rows.slice(rows.length - tail)]
 }
 
@@ -101,7 +101,7 @@ function shortenPageSnapshot(value: object, max: number): object | null {
         rows.map(({ href: _, ...row }) => row),
         room,
       )
-  return { ...facts, elements: shown, ...(!isWhole && { hrefs: '链接地址已省略，需要时用 browser_evaluate 读取' }) }
+  return { ...facts, elements: shown }
 }
 
 export function capToolResultValue(result: unknown, maxChars?: unknown): unknown {

@@ -31,7 +31,7 @@ const VISION_OFF = '当前模型未开启视觉输入'
 const NOT_TWICE = '不要重复截同一屏。'
 const HANDLES_NAMED = 2
 /** Else the first of many photos, which a later request no longer carries, would be named by guess. */
-const SEEN_ONCE = '它只附这一次：之后还用得到的，看到时就用文字写下。'
+const SEEN_ONCE = '它只附这一次，之后要用的先写下。'
 
 /** Where the pictures of one tool call go. */
 export interface CallVision {
@@ -103,9 +103,7 @@ export async function invokeVisionImageRead(
 export function withUnseenPictureNote(result: unknown): unknown {
   const facts = fieldsOf(result)
   if (!sniffVisionImageMime(facts.data)) return result
-  const advice =
-    '不要根据这些数据描述它。要看图，请让用户重新附上这张图片（自动模式会换用识图模型），或选择多模态模型后再问。'
-  return { note: `你看不到这张图（${VISION_OFF}）：${advice}`, ...facts }
+  return { note: `你看不到这张图（${VISION_OFF}），不要根据这些数据描述它：请用户换用多模态模型。`, ...facts }
 }
 
 // ---- Screenshots and photos ------------------------------------------------------------------------------------------
@@ -180,8 +178,7 @@ function mcpImagesText(queued: number, handles: VisionHandle[], visionEnabled: b
   const copies = named.join('') + more
   if (queued) return `图片已作为视觉输入附在下一轮（${queued} 张），请直接据此判断，无需重复调用。${copies}`
   const reason = visionEnabled ? '超出单张体积或每轮张数上限' : VISION_OFF
-  if (copies)
-    return `${visionUnseenText(reason)}对话里会给用户显示（太大的除外）；要保存就复制副本，不要为此重新调用。${copies}`
+  if (copies) return `${visionUnseenText(reason)}对话里会给用户显示；要保存就复制副本。${copies}`
   const advice = visionEnabled
     ? '需要看图请降低分辨率后重取，或分批调用。'
     : '请改用工具返回的文字/数值字段判断，或让用户看图确认。'

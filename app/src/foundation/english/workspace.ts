@@ -173,8 +173,8 @@ export const WORKSPACE_PHRASES: Phrases = {
     'The worktree has commits that are on no branch, so it was kept',
   '主工作区该文件已有未提交改动或新的提交，应用会覆盖它；需显式允许覆盖':
     'This file has changed in your workspace, and applying would overwrite it',
-  '这个任务是在另一个工作空间里开始的，做完的部分也在那里。请先把对话切回去，再点「继续」：{}':
-    'This task began in another workspace, where its finished parts are. Take the chat back there, then continue: {}',
+  '这个任务是在另一个工作空间里开始的，请先切回去再点「继续」：{}':
+    'This task began in another workspace. Take the chat back there, then continue: {}',
   '有 {n} 个 worktree 未被清理': '{n} worktree(s) were kept',
   '归档失败，已保留: {}': 'Its work could not be archived, so it was kept: {}',
   '多路 worktree 同时修改': 'Changed in several worktrees',

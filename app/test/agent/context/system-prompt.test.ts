@@ -74,7 +74,7 @@ test('the workspace chunk says where the session works', () => {
   } as const
   const chunk = formatWorkspaceChunk({ ...remote, sshConnected: true }, agentHome)
   expect(chunk).toMatch(/^【当前工作空间 · SSH】\na@b:\/srv\nSSH 已连接\n远程可读写范围：/)
-  expect(chunk, 'a mail server saves an attachment on this machine').toContain('`mcp_*` 工具的路径写本机的绝对路径')
+  expect(chunk, 'a mail server saves an attachment on this machine').toContain('MCP 服务默认仍作用于本机')
   expect(chunk).not.toContain('默认工作目录')
   expect(chunk).toContain('\n会话在项目 /srv 的独立副本里工作')
   expect(chunk, 'what it is to remember, every conversation is to know').toContain('写进 /srv/.zolvar/memory.md')

@@ -281,9 +281,7 @@ test('a run goes on in its own workspace only, and does again what somebody has 
   page.abort()
   await stopped
   const elsewhere = { resumeFromRunId: host.lastRunId(), workspacePath: tempDir() }
-  await expect(host.run(elsewhere)).rejects.toThrow(
-    `另一个工作空间里开始的，做完的部分也在那里。请先把对话切回去，再点「继续」：${repo.root}`,
-  )
+  await expect(host.run(elsewhere)).rejects.toThrow(`另一个工作空间里开始的，请先切回去再点「继续」：${repo.root}`)
   const branches = repo.git('branch', '--list', 'zolvar/*', '--format=%(refname:short)').split('\n')
   repo.git('branch', '-D', ...branches)
   const { runId } = delivered(await host.run({ resumeFromRunId: host.lastRunId() }))
