@@ -177,7 +177,8 @@ const writeEvent = (event: object) => void stdout.write(`${JSON.stringify(event)
 async function tellEndOfCommand(_name: string, _args: object, result: unknown) {
   const { stillRunning, handle, ...fields } = fieldsOf(result)
   if (stillRunning !== true) return null
-  const hint = `命令还在运行，但本轮一结束程序就退出，它也会被终止。需要它的结果，就用 host_proc action=output id=${handle} waitMs=120000 等它结束（可重复）再答复；要让它一直留着（例如开发服务器），先 kill，再用 detached=true 启动。`
+  const hint =
+    '命令还在运行，会随本轮结束而终止：用 host_proc action=output 等它跑完再答复；要一直留着的，先 kill，再用 detached=true 启动。'
   return { ...fields, stillRunning, handle, hint }
 }
 

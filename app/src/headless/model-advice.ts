@@ -1,9 +1,7 @@
 // Tells somebody without a settings page what to change, and in which file, when the model can't be reached or refuses.
 
-import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { codedError } from '../foundation/base/coded-error.ts'
-import { isDamagedRecord } from '../foundation/base/json-file.ts'
 import { codeOf, messageOf } from '../foundation/base/unknown-value.ts'
 import { LLM_RECONNECT_EXHAUSTED, LLM_TRANSPORT_CODE, parseHttpStatus } from '../foundation/llm/llm-reconnect-retry.ts'
 import { listSuppliers, MODEL_SETTINGS_FILE } from '../foundation/settings/model-api-config.ts'
@@ -36,14 +34,8 @@ function otherCause(userData: string, route?: string): string {
     return `${file} 里的 API Key 解不开：请让 ZOLVAR_SECRET_KEY_FILE 指向保存时用的密钥文件，或重新填写 apiKey`
   const suppliers = listSuppliers(loadModelSettings(userData)).map(({ id }) => String(id))
   return route && suppliers.length && !suppliers.includes(route)
-    ? `${file} 里没有供应商 ${route}，请检查 --route。可用的有：${suppliers.join('、')}`
+    ? `${file} 里没有供应商 ${route}，可用的有：${suppliers.join('、')}`
     : ''
-}
-
-function adviceOnMissing(userData: string, fields: string): string {
-  const file = join(userData, MODEL_SETTINGS_FILE)
-  if (!existsSync(file)) return `还没有 ${file}，内容示例：${EXAMPLE}`
-  return isDamagedRecord(file) ? `${file} 不是有效的 JSON` : adviceToCheck(userData, fields)
 }
 
 /**
@@ -53,8 +45,8 @@ function adviceOnMissing(userData: string, fields: string): string {
 export function explainModelFailure(error: unknown, userData: string, route?: string, hasAnswered = false): unknown {
   const code = codeOf(error)
   if (code === 'NO_API_KEY' || code === 'NO_MODEL') {
-    const advice = adviceOnMissing(userData, code === 'NO_MODEL' ? 'textModel' : 'baseUrl 和 apiKey')
-    const message = otherCause(userData, route) || `${messageOf(error)}\n${advice}`
+    const example = `请检查 ${join(userData, MODEL_SETTINGS_FILE)}，内容示例：${EXAMPLE}`
+    const message = otherCause(userData, route) || `${messageOf(error)}\n${example}`
     return codedError(code, message, { userSafe: true, cause: error })
   }
   if (!code.startsWith('LLM_')) return error

@@ -6,18 +6,11 @@ import type { TerminalPool } from '../services/terminal/terminal-pool.ts'
 
 const TEXTS = {
   title: ['退出 Zolvar Agent？', 'Quit Zolvar Agent?'],
-  turn: ['有任务正在运行，退出会将其停止。', 'A task is running. Quitting stops it.'],
-  command: [
-    '智能体启动的命令仍在后台运行，退出会将其停止。',
-    'A command of the agent is still running in the background. Quitting stops it.',
-  ],
-  terminal: ['终端里有程序正在运行，退出会将其停止。', 'A program is running in a terminal. Quitting stops it.'],
+  work: ['有任务或程序正在运行，退出会将其停止。', 'A task or a program is running. Quitting stops it.'],
   edits: ['编辑器中有未保存的修改，退出后会丢失。', 'The editor holds unsaved changes. Quitting loses them.'],
   quit: ['退出', 'Quit'],
   cancel: ['取消', 'Cancel'],
 } as const
-
-const joined = (texts: (readonly [string, string])[], language: 0 | 1) => texts.map((text) => text[language]).join('\n')
 
 export function createQuitQuestion() {
   let pageWithEdits: Page | null = null
@@ -31,16 +24,14 @@ export function createQuitQuestion() {
   async function mayQuit(window: Pick<AppWindow, 'ask' | 'show'>): Promise<boolean> {
     if (asking) return false
     const hasEdits = pageWithEdits && !pageWithEdits.gone.aborted
-    const work = isAnyTurnUnderWay() ? TEXTS.turn : activeShellChildren.size > 0 && TEXTS.command // one may outlast its turn by hours
-    const losses = [work, runsPrograms() && TEXTS.terminal, hasEdits && TEXTS.edits]
-    const [text, ...others] = losses.filter((loss) => loss !== false && loss !== null)
-    if (!text) return true
+    const isAtWork = isAnyTurnUnderWay() || activeShellChildren.size > 0 || runsPrograms() // a command may outlast its turn
+    if (!isAtWork && !hasEdits) return true
     asking = true
     window.show() // it may have been closed from the task bar
     const choice = await window.ask({
       title: TEXTS.title,
-      text,
-      detail: others.length ? [joined(others, 0), joined(others, 1)] : undefined,
+      text: isAtWork ? TEXTS.work : TEXTS.edits,
+      detail: isAtWork && hasEdits ? TEXTS.edits : undefined,
       buttons: [TEXTS.quit, TEXTS.cancel],
       cancel: 1,
     })

@@ -200,12 +200,18 @@ test('the exit code tells what was wrong, in words that fit', async ({ expect })
       ['run', 'x', '--log-level', 'error'],
       {},
       3,
-      /^未配置 API Key，请在「模型设置」里填写\n请检查 \S+\/model-settings\.json 里的 baseUrl 和 apiKey\n$/,
+      /^未配置 API Key，请在「模型设置」里填写\n请检查 \S+\/model-settings\.json，内容示例：.*\n$/,
     ],
-    [modelless, ['run', 'x'], {}, 3, /^没有可用的默认模型，请在「模型设置」里启用一个供应商模型\n.* 里的 textModel$/m],
+    [
+      modelless,
+      ['run', 'x'],
+      {},
+      3,
+      /^没有可用的默认模型，请在「模型设置」里启用一个供应商模型\n.*model-settings\.json，内容示例：/m,
+    ],
     [locked, ['run', 'x'], {}, 3, /API Key 解不开：请让 ZOLVAR_SECRET_KEY_FILE 指向/],
-    [supplied, ['run', 'x', '--route', 'depe'], {}, 3, /没有供应商 depe，请检查 --route。可用的有：deep$/m],
-    [garbled, ['run', 'x'], {}, 3, /^未配置 API Key，.*\n\S+model-settings\.json 不是有效的 JSON$/m],
+    [supplied, ['run', 'x', '--route', 'depe'], {}, 3, /没有供应商 depe，可用的有：deep$/m],
+    [garbled, ['run', 'x'], {}, 3, /^未配置 API Key，.*\n请检查 \S+model-settings\.json，/m],
     [garbled, ['self-test'], {}, 2, /会话账本打不开（\S+\/ledger\.sqlite）.*副本在 \S+\.corrupt-/],
     [silent, ['run', 'x'], { ZOLVAR_CORE: '0' }, 3, /zolvar-core 未就绪/],
     [coreless, ['run', 'x'], { ZOLVAR_CORE_BIN: '/bin/false' }, 2, /zolvar-core/],
@@ -241,7 +247,7 @@ test('a command that outlasts the turn ends with the program, and the model know
   const command = 'echo $$ > pid; sleep 1000'
   const user = await startUser([{ toolCalls: [call('host_exec', { command, waitMs: 1000 })] }, { text: 'ok' }])
   expect(await user.run(['run', 'build'])).toMatchObject({ out: 'ok\n', code: 0 })
-  expect(resultsIn(user.service.requests[1])[0]).toContain('本轮一结束程序就退出')
+  expect(resultsIn(user.service.requests[1])[0]).toContain('随本轮结束而终止')
   expect(isPidAlive(await pidIn(user.file('pid')))).toBe(false)
 })
 
@@ -359,7 +365,7 @@ test.for<[string, ModelScript, (baseUrl: string) => object, RegExp]>([
   ['a wrong key', [{ status: 401, body: { error: 'bad key sk-secret-1' } }], () => ({}), /bad key \*\*\*.*里的 apiKey/],
   ['a wrong model', [{ status: 400, body: { error: 'no such model' } }], () => ({}), /no such model.*里的 textModel/],
   ['the example key', [], () => ({ apiKey: 'sk-secret-1…' }), /省略号.*里的 apiKey/],
-  ['no endpoint', [], () => ({ baseUrl: '' }), /里的 baseUrl 和 apiKey/],
+  ['no endpoint', [], () => ({ baseUrl: '' }), /内容示例：.*baseUrl/],
 ])('%s is named at once, with the file to edit', async ([_what, script, settingsFor, advice], { expect }) => {
   const { userData, service, start } = await startUser(script)
   const file = join(userData, 'model-settings.json')

@@ -63,9 +63,9 @@ test('without a tray the close button quits: at once, or after a question when w
   await send(app.page, 'train the model')
   await answered(app.page, 'It goes on without me.')
   await closeWindow()
-  await until(() => shownTexts(app)).toContain('智能体启动的命令仍在后台运行')
+  await until(() => shownTexts(app)).toContain('有任务或程序正在运行')
   await app.page.keyboard.press('Enter')
-  await until(() => shownTexts(app)).not.toContain('智能体启动的命令仍在后台运行')
+  await until(() => shownTexts(app)).not.toContain('有任务或程序正在运行')
 
   await app.page.evaluate(async () => {
     const { sessionId } = (await zolvia.terminalStart?.())!
@@ -75,13 +75,13 @@ test('without a tray the close button quits: at once, or after a question when w
   await send(app.page, 'work')
   await app.page.locator('.msg.assistant', { hasText: 'begun' }).waitFor()
   await closeWindow()
-  await until(() => shownTexts(app)).toMatch(/有任务正在运行.*终端里有程序正在运行/s)
+  await until(() => shownTexts(app)).toContain('有任务或程序正在运行')
   await app.page.keyboard.press('Enter')
-  await until(() => shownTexts(app)).not.toContain('有任务正在运行')
+  await until(() => shownTexts(app)).not.toContain('有任务或程序正在运行')
 
   await app.page.evaluate(`zolvarI18n.setLanguage('en'), zolvia.windowSetUnsavedEdits(true)`)
   await closeWindow()
-  await until(() => shownTexts(app)).toMatch(/A task is running.*in a terminal.*unsaved changes/s)
+  await until(() => shownTexts(app)).toMatch(/A task or a program is running.*unsaved changes/s)
   await app.page.keyboard.press('Tab')
   await app.page.keyboard.press('Enter').catch(() => {})
   expect(await app.program.ended).toBe(0)

@@ -1,15 +1,12 @@
 // JSON files that can be rebuilt: caches and configuration. What must not be lost goes through atomic-file.ts.
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
-import { codedError } from './coded-error.ts'
 import { readPlainText } from './plain-file.ts'
 import { codeOf, isRecord, parseJsonOrUndefined } from './unknown-value.ts'
 
 /** The process or the system has no file handle left, which says nothing about the file. */
-export function throwIfOutOfHandles(cause: unknown) {
-  const code = codeOf(cause)
-  if (code === 'EMFILE' || code === 'ENFILE')
-    throw codedError(code, '打开的文件或连接太多，暂时读不到设置；关掉一些程序或连接后再试', { cause })
+export function throwIfOutOfHandles(error: unknown) {
+  if (['EMFILE', 'ENFILE'].includes(codeOf(error))) throw error
 }
 
 /** The parsed value, or `fallback` for a file that is missing, unreadable or damaged. Throws when nothing can be read now. */

@@ -19,10 +19,7 @@ export const PROGRAM_PHRASES: Phrases = {
   配置文件有误: 'A settings file has a mistake',
   '窗口没有响应。点击这里重新加载，正在运行的任务会停止':
     'The window does not respond. Click here to reload it, which stops a running task',
-  '打开的文件或连接太多，暂时读不到设置；关掉一些程序或连接后再试':
-    'Too many files or connections are open, so the settings can’t be read. Close some and try again',
   没有生效: 'It was ignored',
-  '应为一个 JSON 对象': 'it must be a JSON object',
   '有保存的 API Key 读不出来（加密密钥与写入时不同），请在「模型设置」里重新填写':
     'A stored API key can’t be read: it was encrypted under another key. Enter it again in the model settings',
   计划文件已损坏: 'The file of scheduled tasks is damaged',

@@ -28,8 +28,7 @@ export function readHandWrittenFile(path: string): Record<string, unknown> | nul
   if (!existsSync(path)) return null
   try {
     const value: unknown = JSON.parse(readFileSync(path, 'utf8').replace(/^\uFEFF/, ''))
-    if (!isRecord(value)) throw new Error('应为一个 JSON 对象')
-    return value
+    return isRecord(value) ? value : null
   } catch (error) {
     throwIfOutOfHandles(error)
     noteFileMistake(path, `没有生效：${messageOf(error)}`)

@@ -23,8 +23,7 @@ export const startsAtRemoteHome = (path: string) => /^~(?:\/|$)/.test(path)
 function expandRemoteHome(path: string, homeDir: string): string {
   if (!startsAtRemoteHome(path)) return path
   // It is asked for right after the connect.
-  if (!homeDir)
-    throw codedError('REMOTE_HOME_UNKNOWN', `远端主目录未知，无法展开 ${path}，请写绝对路径`, { retryable: true })
+  if (!homeDir) throw codedError('REMOTE_HOME_UNKNOWN', `远端主目录未知，无法展开 ${path}`, { retryable: true })
   return normalizeRemotePath(homeDir) + path.slice(1)
 }
 

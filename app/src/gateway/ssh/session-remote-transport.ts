@@ -178,7 +178,6 @@ export function createSessionRemoteTransport(deps: SessionRemoteTransportDeps) {
     if (own && sshGatewayKey(own) !== sshGatewayKey(target))
       throw codedError('SSH_NOT_CONNECTED', '这一轮开始时主机不在线，会话刚刚才有了自己的副本：请重新发送消息', {
         retryable: false,
-        suggestedFix: '结束这一轮，请用户重新发送：下一轮会在会话自己的副本里工作。',
       })
     lease.isOwnFolder = own !== null
   }

@@ -105,7 +105,7 @@ export function createAttachmentHandlers({ gateway, userData, getMainWindow }: M
     },
 
     async 'undo:open-aside'(_page, { folder }) {
-      if (!isAsideFolder(userData, folder)) return { ok: false, error: '不是撤回时移走内容的文件夹' }
+      if (!isAsideFolder(userData, folder)) return { ok: false, error: '打开失败' }
       return openPath(folder).then(
         () => ({ ok: true as const }),
         (error) => ({ ok: false as const, error: messageOf(error) }),

@@ -19,6 +19,6 @@ test('reads what it wrote, and the fallback for everything that is no JSON', () 
     throw Object.assign(new Error('too many open files'), { code: 'EMFILE' })
   }
   expect(() => readJsonFile(file, 'nothing', withoutHandles), 'that says nothing about the file').toThrow(
-    '关掉一些程序',
+    'too many open files',
   )
 })
