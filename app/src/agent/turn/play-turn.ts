@@ -30,11 +30,8 @@ const OVERFLOW_WITHOUT_REPLY =
   '上下文超出了模型的长度上限，模型没有给出正文。请新开一个会话、缩短输入，或换用上下文更长的模型'
 
 /** Under an answer that was cut off: its last words may read like those of a finished task. */
-const STOP_NOTES = {
-  round_limit: '——（本轮的轮次或工具次数已用完，任务可能还没有做完。发送「继续」可以接着做）',
-  context_overflow: '——（上下文已满，任务可能还没有做完，回答也可能不完整）',
-}
-export type TurnStopReason = keyof typeof STOP_NOTES
+const ROUND_LIMIT_NOTE = '本轮的轮次或工具次数已用完，任务可能还没有做完。发送「继续」可以接着做'
+export type TurnStopReason = 'round_limit' | 'context_overflow'
 
 export type TurnGateway = Pick<LocalGateway, 'invokeRpc' | 'getPermissions' | 'getWorkspace'>
 
@@ -207,7 +204,7 @@ export async function playTurn(ctx: TurnContext, task: TurnTask): Promise<Played
       'EMPTY_REPLY',
     )
 
-  const note = stopReason && !ctx.internal && STOP_NOTES[stopReason]
+  const note = stopReason && !ctx.internal && `——（${done.stopNote ?? ROUND_LIMIT_NOTE}）`
   const reply = [text, note].filter(Boolean).join('\n\n')
   const finished: FinishedRun = {
     result: { content: reply, trace, runId },
