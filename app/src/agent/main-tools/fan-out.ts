@@ -8,13 +8,7 @@ const REASON_MAX_CHARS = 200
 export function createAgentModeHandlers() {
   return {
     /** Switches nothing: the page finds the call in the run's trace and hands the request over when the run has ended. */
-    async fan_out(args, { isWindowless }) {
-      if (isWindowless)
-        return {
-          ok: false,
-          errorCode: 'FAN_OUT_UNAVAILABLE',
-          error: '这一轮不能改为并行执行，请自己做完',
-        }
+    async fan_out(args) {
       const reason = oneLine(args.reason)
       if (!reason)
         return {

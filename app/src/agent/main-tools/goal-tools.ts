@@ -46,15 +46,11 @@ function replacementOf(old: SessionGoal) {
   return { objective: goal.objective, status, outcome, attempt, ...counts }
 }
 
-const GOES_ON = '每轮结束会自动带着目标与检查事实再来一轮，直到 goal_finish 收尾或预算用尽。'
-/** Only a window starts the rounds that follow. */
-const ENDS_HERE = '这一轮不在窗口里，结束后不会自动再来一轮。'
-
-function createdAnswer(goal: GoalSpec, old: SessionGoal | null, isLastRound = false) {
+function createdAnswer(goal: GoalSpec, old: SessionGoal | null) {
   const replacedNote = old
     ? `已替换上一条未在推进的目标「${old.goal.objective.slice(0, 60)}」（${old.outcome ?? old.status}，${old.attempt} 轮，${old.evidence.length} 条检查事实）：它的清单与事实已随替换清掉，必要时跟用户说一句。`
     : ''
-  const hint = `${replacedNote}目标已建立。${isLastRound ? ENDS_HERE : GOES_ON}推进中随时 goal_check 留事实、goal_update 更新清单。`
+  const hint = `${replacedNote}目标已建立。每轮结束会自动带着目标与检查事实再来一轮，直到 goal_finish 收尾或预算用尽。推进中随时 goal_check 留事实、goal_update 更新清单。`
   return { ok: true, created: true, ...summaryOf(goal), replaced: old && replacementOf(old), hint }
 }
 
@@ -64,7 +60,7 @@ function existingAnswer({ goal: { objective, todos }, attempt }: SessionGoal) {
   return { ok: true, created: false, existing: true, objective, attempt, todos, hint }
 }
 
-const startGoal: GoalTool = async (gateway, args, { planId, sessionId, isWindowless }) => {
+const startGoal: GoalTool = async (gateway, args, { planId, sessionId }) => {
   if (planId) return refusal('PLAN_GOAL_READONLY', '计划目标轮里不能再起会话目标：验收面在「自动化」的计划里')
   if (!sessionId) return refusal('NO_SESSION', 'goal_start 需要会话上下文：目标总是挂在某个会话上')
   // Without a folder of its own, its checks run in the workspace that the session has by then.
@@ -74,7 +70,7 @@ const startGoal: GoalTool = async (gateway, args, { planId, sessionId, isWindowl
     if (old && isActiveGoal(old)) answer = existingAnswer(old)
     else if (goal.objective) {
       assertRunnableChecks(goal)
-      answer = createdAnswer(goal, old, isWindowless)
+      answer = createdAnswer(goal, old)
       return normalizeSessionGoal({ goal })
     }
     return false

@@ -23,8 +23,6 @@ test('fan_out records the wish to split the work, with at most twelve parts', as
     ok: false,
     errorCode: 'FAN_OUT_REASON_REQUIRED',
   })
-  const unseen = await tools.fan_out?.({ reason: 'two' }, { isWindowless: true })
-  expect(unseen, 'nobody would take over').toMatchObject({ ok: false, errorCode: 'FAN_OUT_UNAVAILABLE' })
 })
 
 test('every tool of the catalog has somebody who runs it', async () => {
