@@ -326,14 +326,13 @@ test('a stop of the host hangs up the model, and the same run id can start again
   await expect(start()).resolves.toMatchObject({ content: 'again' })
 })
 
-test.each([
-  ['length', 'length'],
-  ['content_filter', 'filter'],
-  ['sensitive', 'filter'],
-])('an answer that was cut off by the service is told: %s', async (finishReason, cutOff) => {
-  const { start } = await startService([{ text: 'half an ans', finishReason }])
-  expect(await start()).toMatchObject({ phase: 'done', content: 'half an ans', cutOff })
-})
+test.each(['length', 'content_filter', 'sensitive'])(
+  'an answer that was cut off by the service is told: %s',
+  async (finishReason) => {
+    const { start } = await startService([{ text: 'half an ans', finishReason }])
+    expect(await start()).toMatchObject({ phase: 'done', content: 'half an ans', cutOff: true })
+  },
+)
 
 test('a budget ends the run after the results are in', async () => {
   const { start, goOn } = await startService((_request, index) => ({ text: `round ${index}`, toolCalls: [look({})] }))

@@ -14,7 +14,6 @@ import type {
   LlmUsage,
   LoopDelegate,
   RunAnswer,
-  RunCutOff,
   RunStartParams,
   ToolResultInput,
 } from '../../foundation/core-client/core-protocol.ts'
@@ -53,10 +52,7 @@ import { executeDelegateBatch, type ToolExecutor } from './tool-batch.ts'
 const STALL_CHECK_MS = 30_000
 /** A core that works answers a cancellation at once. */
 const CANCEL_WAIT_MS = 2000
-const CUT_OFF_NOTES = {
-  length: '——（模型的回答到了输出上限，没有写完。发送「继续」可以接着写）',
-  filter: '——（模型服务的内容审核截断了回答，没有写完。可以换个说法，或换一个模型）',
-} as const satisfies Record<RunCutOff, string>
+const CUT_OFF_NOTE = '——（模型的回答被截断，没有写完。发送「继续」可以接着写，或换一个模型）'
 const lostCallNote = (name: string) =>
   `——（模型把工具调用写成了文字，${name} 没有执行。请重发一次，或换一个模型或接口）`
 const OVERFLOW_NOTE = '上下文已满：本轮到最后一轮为止的内容已交付，可能不完整。'
@@ -303,7 +299,7 @@ async function playRounds(run: Run): Promise<LoopResult> {
     const { phase, message } = (answer ?? {}) as { phase?: string; message?: string }
     throw new Error(message || `agent.run 未知阶段: ${phase || 'null'}`)
   }
-  const content = answer.cutOff ? withCutOffNote(answer.content, answer.cutOff) : withLostCallNote(run, answer.content)
+  const content = answer.cutOff ? withCutOffNote(answer.content) : withLostCallNote(run, answer.content)
   const trace = run.trace.rowsOf(answer.trace)
   // A coordinator needs the conclusion: what an agent has supposed on its way there would stand before it.
   const isForReader = run.options.turnEndSynthesis && !answer.hitRoundLimit
@@ -318,11 +314,8 @@ async function playRounds(run: Run): Promise<LoopResult> {
   return result
 }
 
-/** Half an answer reads like a whole one. */
-function withCutOffNote(text: string, cutOff: RunCutOff) {
-  if (text.trim()) return `${closeFence(text)}\n\n${CUT_OFF_NOTES[cutOff]}`
-  return cutOff === 'filter' ? CUT_OFF_NOTES.filter : '' // a missing answer may still be written from what the tools did
-}
+/** Half an answer reads like a whole one. A missing one may still be written from what the tools did. */
+const withCutOffNote = (text: string) => (text.trim() ? `${closeFence(text)}\n\n${CUT_OFF_NOTE}` : '')
 
 /** "I write the file", with the call as mere text after it, reads like a file that was written. */
 function withLostCallNote({ tools, progress }: Run, text: string) {

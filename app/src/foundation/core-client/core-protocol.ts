@@ -174,16 +174,13 @@ export interface CoreTraceRow {
   tools: CoreTraceTool[]
 }
 
-/** By the output limit, or by the service's content filter. */
-export type RunCutOff = 'length' | 'filter'
-
 export interface RunNeedTools {
   phase: 'need_tools'
   runId: string
   delegates: LoopDelegate[]
   compacted?: FoldFact
-  /** The model's answer of this round is not complete. */
-  cutOff?: RunCutOff
+  /** The service has ended the model's answer of this round before its end. */
+  cutOff?: boolean
 }
 
 export interface RunDone {
@@ -195,8 +192,8 @@ export interface RunDone {
   /** True when `maxRounds` or `maxToolCalls` ended the run. */
   hitRoundLimit: boolean
   compacted?: FoldFact
-  /** The model's answer of this round is not complete. */
-  cutOff?: RunCutOff
+  /** The service has ended the model's answer of this round before its end. */
+  cutOff?: boolean
 }
 
 export type RunAnswer = RunNeedTools | RunDone

@@ -85,10 +85,8 @@ export const MODEL_PHRASES: Phrases = {
   '（模型连接中断，任务已暂停：可以在电脑上点「继续」，或者先停止它，再发送「继续」。）':
     '(The connection to the model was lost, and the task is paused: click Continue on the computer, or stop it and then send “continue”.)',
   '（已停止）': '(Stopped)',
-  '（模型的回答到了输出上限，没有写完。发送「继续」可以接着写）':
-    '(The answer reached the output limit and is not complete. Send “go on” to continue)',
-  '（模型服务的内容审核截断了回答，没有写完。可以换个说法，或换一个模型）':
-    '(The content filter of the model service cut the answer off. Put it in other words, or pick another model)',
+  '（模型的回答被截断，没有写完。发送「继续」可以接着写，或换一个模型）':
+    '(The answer was cut off. Send “go on” to have the rest, or pick another model)',
   '（模型把工具调用写成了文字，{} 没有执行。请重发一次，或换一个模型或接口）':
     '(The model wrote its tool call as text, and {} was not run. Send your message again, or pick another model or service)',
   '（本轮的轮次或工具次数已用完，任务可能还没有做完。发送「继续」可以接着做）':

@@ -11,7 +11,6 @@ import type {
   FoldFact,
   LoopDelegate,
   RunAnswer,
-  RunCutOff,
   RunDone,
   RunStartParams,
   RunToolsParams,
@@ -31,11 +30,7 @@ import { invalidParams } from '../params.ts'
 import { estimateTranscript, foldMessages } from './fold.ts'
 import { type PendingCall, traceRound } from './trace.ts'
 
-const CUT_OFF_REASONS: Partial<Record<string, RunCutOff>> = {
-  length: 'length',
-  content_filter: 'filter',
-  sensitive: 'filter',
-}
+const CUT_OFF_REASONS = ['length', 'content_filter', 'sensitive']
 const PREPARE_TIMEOUT_MS = 60_000
 /** The host gives up on a run of which it hears nothing. */
 const SIGN_OF_LIFE_MS = 30_000
@@ -307,7 +302,7 @@ export function createRuns({ emit, callHost }: RunsDeps) {
     if (answer.usage)
       emit({ type: 'agent.usage', runId: run.id, usage: answer.usage, model: answer.model ?? run.model })
     record(run, answer)
-    const cutOff = CUT_OFF_REASONS[answer.finishReason ?? '']
+    const cutOff = CUT_OFF_REASONS.includes(answer.finishReason ?? '')
     const fact = { ...(compacted && { compacted }), ...(cutOff && { cutOff }) }
     if (!run.pending.length) return { ...done(run, false), ...fact }
 

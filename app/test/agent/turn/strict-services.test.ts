@@ -154,7 +154,7 @@ test('two turns begin with the same bytes, a cut answer and a call written as te
   const { turn, service } = await startSession([answer, half, { text: `It is written.\n${call}` }])
   await turn({ afterAgentRun: () => Promise.reject(new Error('busy')) })
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 86_400_000 })
-  expect((await turn()).content).toMatch(/const a =\n```\n\n——（模型的回答到了输出上限/)
+  expect((await turn()).content).toMatch(/const a =\n```\n\n——（模型的回答被截断/)
   const [first, second] = service.requests.map(({ body }) => body.messages)
   expect(second![0]).toEqual(first![0])
   expect(JSON.stringify(second).match(/【系统时间/g)).toHaveLength(1)
