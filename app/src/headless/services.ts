@@ -102,6 +102,12 @@ export async function assembleServices(options: HeadlessServiceOptions) {
     const executor = createLocalExecutor({ ...services, agentService, workspacePath, model, route, log: log.info })
     agentService.setExecutor(executor.executor)
     agentService.setCanceller(executor.canceller)
+    const { isBrief } = options
+    const peer = bootPeerRuntime(services, { agentService, workspacePath, unattended: true, isBrief })
+    stop = async () => {
+      await peer?.stop()
+      await core?.bridge.stop()
+    }
 
     // All of the above was done while the core started; what follows needs it.
     const [isTaken] = await Promise.all([isEndpointListening(gateway.endpoint), core?.started])
@@ -116,7 +122,6 @@ export async function assembleServices(options: HeadlessServiceOptions) {
           '可能已有另一个Zolvar进程在使用同一数据目录（或桌面端正在运行）。headless 自身不受影响。',
       )
     gateway.start()
-    const peer = bootPeerRuntime(services, { agentService, unattended: true, isBrief: options.isBrief })
     let web: WebUi | undefined
     const onFinished = (plan: PlanRecord, result: PlanRunResult) => tellPhonesOfPlan(agentService, plan, result)
     const plans = options.plans

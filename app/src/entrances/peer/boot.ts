@@ -10,17 +10,19 @@ export interface PeerBootOptions extends Pick<PeerCoordinatorDeps, 'isBrief'> {
   agentService: AgentService
   /** Nobody is at a screen to answer a request for trust. */
   unattended?: boolean
+  /** Until the gateway has one. */
+  workspacePath?: string
 }
 
 /** Call it before the first turn can start: it gives the tools their coordinator. */
 export function bootPeerRuntime(
   { userData, gateway, toolServices, log }: Services,
-  { agentService, unattended, isBrief }: PeerBootOptions,
+  { agentService, unattended, workspacePath = '', isBrief }: PeerBootOptions,
 ): PeerCoordinator | null {
   try {
     const coordinator = createPeerCoordinator({
       userDataPath: userData,
-      getWorkspacePath: () => gateway.getWorkspace().workspacePath ?? '',
+      getWorkspacePath: () => gateway.getWorkspace().workspacePath ?? workspacePath,
       rpc: gateway.invokeRpc,
       agentService,
       limits: () => getAgentLimits(userData),
