@@ -169,7 +169,7 @@ export function createWorkspaces(deps: WorkspacesDeps) {
 
   function setGlobal(target: WorkspaceTarget | null, { mirror }: { mirror: boolean }) {
     // First: a choice that a full disk refuses leaves the former one in force, here and after a restart.
-    if (target) atomicWriteFileSync(file, JSON.stringify(targetToDisk(target), null, 2))
+    if (target) writeFile(JSON.stringify(targetToDisk(target), null, 2))
     else deleteFile()
     dropPortForwards(target)
     global = target
@@ -191,6 +191,11 @@ export function createWorkspaces(deps: WorkspacesDeps) {
         log(`port forward cleanup: ${messageOf(error)}`)
       }
     })
+  }
+
+  /** Each run of the command line sets its workspace, mostly to the same one: that needs no flush of the disk. */
+  function writeFile(text: string) {
+    if (!existsSync(file) || readFileSync(file, 'utf8') !== text) atomicWriteFileSync(file, text)
   }
 
   function deleteFile() {

@@ -140,7 +140,8 @@ export function openDatabase(file: string, migrations: readonly string[], oldest
   const commit = prepareWrite('COMMIT')
   const rollback = prepareWrite('ROLLBACK')
   try {
-    db.exec(`PRAGMA auto_vacuum = ${INCREMENTAL}`) // heeded by a new file, and when an older one is written anew
+    // Heeded by a new file, and when an older one is written anew. Set once more, it would be a write at each start.
+    if (pragma('auto_vacuum') !== INCREMENTAL) db.exec(`PRAGMA auto_vacuum = ${INCREMENTAL}`)
     useWriteAheadLog(db)
     // Survives the end of the process at any moment without waiting for the disk at every message.
     db.exec('PRAGMA synchronous = NORMAL')
