@@ -1,9 +1,7 @@
 // A worker thread that starts with its first call and ends after a rest. Long work belongs in one: the main thread passes
 // on the text of running turns.
-import { fork } from 'node:child_process'
 import { availableParallelism } from 'node:os'
 import { fileURLToPath } from 'node:url'
-import { Worker } from 'node:worker_threads'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { type CallOf, createLink, type Operations, type Port } from './link.ts'
@@ -35,7 +33,10 @@ interface Running extends Port {
 
 const MAIN = new URL('./thread-main.ts', import.meta.url)
 
+// What starts them is loaded here: the first question waits for this module, and mostly needs no thread.
+
 function startWorker(workerData: ThreadData): Running {
+  const { Worker } = process.getBuiltinModule('node:worker_threads')
   // What a library prints must not get among the lines to the host.
   const worker = new Worker(MAIN, { workerData, stdout: true, resourceLimits: { maxYoungGenerationSizeMb: 12 } })
   worker.stdout.resume()
@@ -43,6 +44,7 @@ function startWorker(workerData: ThreadData): Running {
 }
 
 function startProcess(data: ThreadData): Running {
+  const { fork } = process.getBuiltinModule('node:child_process')
   const child = fork(fileURLToPath(MAIN), [JSON.stringify(data)], {
     serialization: 'advanced',
     stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
