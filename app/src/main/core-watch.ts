@@ -4,7 +4,6 @@ import { messageOf } from '../foundation/base/unknown-value.ts'
 import type { CoreBridge } from '../foundation/core-client/core-bridge.ts'
 import { reportInEnglish } from '../foundation/english/in-english.ts'
 import type { Log } from '../foundation/logs/log.ts'
-import { describeDamagedSettings } from '../foundation/settings/model-settings.ts'
 import type { LocalGateway } from '../gateway/local-gateway.ts'
 import type { AppWindow, BoxText } from '../services/shell/shell.ts'
 import type { QuitSequence } from './quit.ts'
@@ -17,7 +16,6 @@ const TEXTS = {
   ],
   failed: ['zolvar-core 启动失败', 'zolvar-core did not start'],
   unopened: ['会话账本打不开', 'The store of conversations can’t be opened'],
-  settings: ['模型设置读不出来', 'The model settings can’t be read'],
   ended: ['zolvar-core 已退出', 'zolvar-core has ended'],
   consequence: [
     '对话与历史记录暂不可用，其余功能不受影响。',
@@ -81,23 +79,11 @@ export function watchCore(
   core.onExit((lastWords) => void offerRestart(lastWords))
 }
 
-/** The program goes on with the standard settings, as if no model had ever been set up. */
-export function tellOfDamagedSettings(userData: string, deps: CoreWatchDeps) {
-  const damage = describeDamagedSettings(userData)
-  if (damage) void tell(deps, TEXTS.settings, damage, [TEXTS.understood], ['', ''])
-}
-
-async function tell(
-  { quit, getMainWindow }: CoreWatchDeps,
-  text: BoxText,
-  reason: BoxText,
-  buttons: BoxText[],
-  consequence: readonly [string, string] = TEXTS.consequence,
-) {
+async function tell({ quit, getMainWindow }: CoreWatchDeps, text: BoxText, reason: BoxText, buttons: BoxText[]) {
   const window = getMainWindow()
   if (!window || quit.hasBegun()) return undefined // Ctrl-C reaches the core too
   if (window.state.loading) await new Promise<void>((resolve) => window.on('loaded', resolve))
   const reasons = typeof reason === 'string' ? [reason, reportInEnglish(reason)] : reason
-  const [chinese = '', english = ''] = reasons.map((words, i) => [consequence[i], words].filter(Boolean).join('\n\n'))
+  const [chinese = '', english = ''] = reasons.map((words, i) => `${TEXTS.consequence[i]}\n\n${words}`)
   return window.ask({ title: 'Zolvar Agent', text, detail: [chinese, english], buttons, cancel: buttons.length - 1 })
 }

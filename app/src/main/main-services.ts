@@ -21,7 +21,7 @@ import { createComputerService } from '../services/computer/computer-service.ts'
 import { migrateDesktopSkills } from '../services/skills/migrations.ts'
 import { createTerminalPool, type TerminalPool } from '../services/terminal/terminal-pool.ts'
 import { startBrowserService } from './browser.ts'
-import { awaitCore, tellOfDamagedSettings, watchCore } from './core-watch.ts'
+import { awaitCore, watchCore } from './core-watch.ts'
 import type { DesktopFrame, DesktopOptions } from './desktop.ts'
 import { type Alive, startAlive } from './ipc/alive.ts'
 import { startKnowledgeMaintainer } from './ipc/knowledge.ts'
@@ -55,7 +55,6 @@ export type MainServices = Services &
 export async function startMainServices({ userData, log, shell, core, quit }: DesktopOptions, frame: DesktopFrame) {
   const secretStorage = openDesktopSecrets({ userData, log })
   const watch = { log, quit, getMainWindow: frame.getMainWindow }
-  tellOfDamagedSettings(userData, watch)
   const coreBridge = await awaitCore(core, watch)
   if (quit.hasBegun()) return null
 

@@ -20,6 +20,7 @@ export const PROGRAM_PHRASES: Phrases = {
   '窗口没有响应。点击这里重新加载，正在运行的任务会停止':
     'The window does not respond. Click here to reload it, which stops a running task',
   没有生效: 'It was ignored',
+  '没有生效，不是有效的 JSON；副本在 {}': 'It was ignored, as it is no valid JSON. A copy lies in {}',
   '有保存的 API Key 读不出来（加密密钥与写入时不同），请在「模型设置」里重新填写':
     'A stored API key can’t be read: it was encrypted under another key. Enter it again in the model settings',
   计划文件已损坏: 'The file of scheduled tasks is damaged',
@@ -90,10 +91,6 @@ export const PROGRAM_PHRASES: Phrases = {
   '文件已损坏，副本在 {}': 'The file is damaged; a copy lies in {}',
   '请退出程序，用备份换下 ledger.sqlite；没有备份就把它移走，重新启动后从空的历史开始':
     'Quit the program and put a backup of ledger.sqlite in its place. Without one move it away: the next start begins an empty history',
-  '模型设置文件读不出来，不是有效的 JSON': 'The file of the model settings is no valid JSON',
-  '它的副本在 {}': 'A copy lies in {}',
-  '请修好这个文件后重新启动，或在「模型设置」里重新填写':
-    'Mend the file and restart, or fill in the model settings anew',
   '{} 由更新的版本写成，请升级后再打开': '{} was written by a newer version; update the program first',
   会话不存在: 'The conversation no longer exists',
   未启动: 'Not running',

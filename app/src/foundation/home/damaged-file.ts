@@ -24,8 +24,8 @@ export function keepDamagedCopy(file: string): string {
 }
 
 /** Null for a file that is missing or damaged. Of a damaged one a copy outlives the next write, and the user is told. */
-export function readOwnRecord(file: string): Record<string, unknown> | null {
-  const stored = readJsonFile(file)
+export function readOwnRecord(file: string, parse?: (text: string) => unknown): Record<string, unknown> | null {
+  const stored = readJsonFile(file, null, parse)
   if (isRecord(stored)) return stored
   try {
     if (isDamagedRecord(file)) noteFileMistake(file, `没有生效，不是有效的 JSON；副本在 ${keepDamagedCopy(file)}`)

@@ -3,9 +3,9 @@
 import { realpathSync } from 'node:fs'
 import { join } from 'node:path'
 import { atomicWriteFileSync } from '../base/atomic-file.ts'
-import { isDamagedRecord, readJsonFile } from '../base/json-file.ts'
+import { readJsonFile } from '../base/json-file.ts'
 import { fieldsOf, isRecord, messageOf } from '../base/unknown-value.ts'
-import { keepDamagedCopy } from '../home/damaged-file.ts'
+import { readOwnRecord } from '../home/damaged-file.ts'
 import { noteFileMistake } from '../home/hand-written-file.ts'
 import { createSecretStore, type SecretEncryptor } from '../home/secret-store.ts'
 import { SECRET_NAME_RE } from '../llm/llm-request.ts'
@@ -134,8 +134,8 @@ export function hasUnreadableKeys(userData: string): boolean {
 
 export function loadModelSettings(userData: string | null | undefined): ModelSettings {
   const file = userData && join(userData, MODEL_SETTINGS_FILE)
-  const stored = file ? readJsonFile(file, null, parseKeepingModelOrder) : null
-  if (!file || !isRecord(stored)) return normalizeModelSettings({})
+  const stored = file ? readOwnRecord(file, parseKeepingModelOrder) : null
+  if (!file || !stored) return normalizeModelSettings({})
   let hasPlainKey = false
   let hasUnreadableKey = false
   const opened = mapKeys(stored, (key) => {
@@ -160,25 +160,17 @@ function protectHandWrittenKeys(file: string, opened: StoredSettings, stored: St
   }
 }
 
-/** What to tell the user, and a copy that outlives the next save. Empty when the file is sound or missing. */
-export function describeDamagedSettings(userData: string): string {
-  const file = join(userData, MODEL_SETTINGS_FILE)
-  if (!isDamagedRecord(file)) return ''
-  return `模型设置文件读不出来，不是有效的 JSON：${file}。它的副本在 ${keepDamagedCopy(file)}。请修好这个文件后重新启动，或在「模型设置」里重新填写`
-}
-
 function writeSettings(file: string, settings: StoredSettings) {
   atomicWriteFileSync(file, JSON.stringify(settings, inModelOrder, 2), { mode: 0o600 })
 }
 
 export function saveModelSettings(userData: string, settings: unknown) {
   const file = join(userData, MODEL_SETTINGS_FILE)
-  const stored = readJsonFile(file)
-  describeDamagedSettings(userData) // a slip in a file edited by hand must not cost the keys in it
+  const stored = readOwnRecord(file)
   const { editedFrom, ...edited } = fieldsOf(settings)
-  const isStale = isRecord(stored) && isRecord(editedFrom)
+  const isStale = stored && isRecord(editedFrom)
   const merged = isStale ? mergeSettingsEdits(editedFrom, edited, { ...loadModelSettings(userData) }) : edited
-  writeSettings(file, protectKeys({ ...normalizeModelSettings(merged) }, isRecord(stored) ? stored : {}))
+  writeSettings(file, protectKeys({ ...normalizeModelSettings(merged) }, stored ?? {}))
 }
 
 interface SpeechSettings {
