@@ -32,12 +32,8 @@ function recallKnowledge({ userData, workspacePath, sessionId, gateway }: PlanPl
   ])
 }
 
-const formatPlace = (workspacePath: string) =>
-  [
-    '【工作空间】',
-    workspacePath,
-    ...(isRemoteWorkspacePath(workspacePath) ? [formatRemoteChunk(workspacePath)] : []),
-  ].join('\n')
+const formatPlace = (path: string) =>
+  ['【工作空间】', path, isRemoteWorkspacePath(path) && formatRemoteChunk(path)].filter(Boolean).join('\n')
 
 export async function buildPlanSystemMessage(place: PlanPlace, plan: PlanRecord, task: string): Promise<string> {
   return [
