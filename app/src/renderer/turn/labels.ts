@@ -6,8 +6,6 @@ export const TURN_LABELS = {
   turn_blocked: ['任务未完成', 'Task not done'],
   turn_done_in_background: ['后台任务已完成', 'Background task done'],
   turn_blocked_in_background: ['后台任务未完成', 'Background task not done'],
-  turn_failed: ['任务中断：出错了', 'Task ended by an error'],
-  turn_paused: ['任务停下了，等你继续', 'Task paused: it waits for you to continue'],
   turn_stopping: ['正在停止', 'Stopping'],
   turn_stop_sent: ['已发送停止信号', 'The stop signal was sent'],
   turn_question_not_stored: ['消息未能保存', 'The message could not be saved'],

@@ -57,7 +57,7 @@ export async function pauseAgentForToolLimit(
   const limitInfo = { toolCallsUsed, maxToolCalls, maxRounds }
   if (result.planRun) await offerToResume(turn, result.planRun.runId, { ...result, content })
   else offerToContinue({ turn, fc, partialResult: { ...result, content }, reason: 'tool_limit', limitInfo })
-  tellWhoIsAway(sessionId, 'turn_paused', replyPreviewText(note))
+  tellWhoIsAway(sessionId, replyPreviewText(note))
   turn.notifyAgentServiceDone({ status: 'awaiting_user', runId, summary: note, trace })
   turn.agentServiceRequestId = '' // the task has ended: what goes on is the user's own, and is stopped as such
 }
@@ -78,7 +78,7 @@ export async function pauseAgentForNetworkDisconnect(
   closeTraceCheckpoints(turn) // a late one would be without the text
   await persistNetworkPausedTurn(turn, partialResult)
   showAgentToast(t(title), t('turn_how_to_continue'), { variant: 'warn' })
-  tellWhoIsAway(turn.runSessionId, 'turn_paused', t(title))
+  tellWhoIsAway(turn.runSessionId, t(title))
   offerToContinue({ turn, fc, partialResult, reason: 'network' })
   // A phone that only watches would take the turn for running, and send nothing.
   if (turn.agentServiceRequestId) tellPausedTask(turn, partialResult)

@@ -9,7 +9,7 @@ import { pauseComposerQueue } from '../composer/queue/send-queue.ts'
 import type { SessionActiveRun } from '../sessions/chat-state.ts'
 import { currentSessionId, sessionActiveRuns } from '../sessions/chat-state.ts'
 import { syncComposerForActiveSession } from '../sessions/composer-sync.ts'
-import { type LabelKey, t } from '../ui/i18n.ts'
+import { t } from '../ui/i18n.ts'
 import { replyPreviewText, showTrayBalloon } from '../ui/toast.ts'
 import { formatAgentApiError } from './loop/model-errors.ts'
 import { isUserAbortError } from './loop/user-abort.ts'
@@ -32,8 +32,8 @@ export function liveRunOf({
 }
 
 /** Whoever does something else meanwhile waits for the notice that the task is done. */
-export function tellWhoIsAway(sessionId: string, title: LabelKey, body: string): void {
-  if (sessionId !== currentSessionId || !document.hasFocus()) void showTrayBalloon(t(title), body, 'warn')
+export function tellWhoIsAway(sessionId: string, body: string): void {
+  if (sessionId !== currentSessionId || !document.hasFocus()) void showTrayBalloon(t('turn_blocked'), body, 'warn')
 }
 
 export async function handleSendAgentError(turn: SendTurnState, error: unknown): Promise<void> {
@@ -63,7 +63,7 @@ export async function handleSendAgentError(turn: SendTurnState, error: unknown):
     error: !stopped && !answer,
     ownerRunId,
   })
-  if (!stopped && !answer) tellWhoIsAway(sessionId, 'turn_failed', replyPreviewText(formatAgentApiError(error)))
+  if (!stopped && !answer) tellWhoIsAway(sessionId, replyPreviewText(formatAgentApiError(error)))
   const stored = persistEndedTurn(turn, answer ? 'completed' : stopped ? 'stopped' : 'failed', content, trace)
   if (stopped) syncComposerForActiveSession()
   await Promise.all([stored, finalizeUndoForUserTurn(turn)])

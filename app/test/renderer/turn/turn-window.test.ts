@@ -376,7 +376,7 @@ test('a turn that ends while another session is in view stays out of that one, b
   await model.received(3)
   await view(page, second)
   late.resolve()
-  await page.locator('.agent-toast', { hasText: '任务中断：出错了' }).getByText('no money left').waitFor()
+  await page.locator('.agent-toast', { hasText: '任务未完成' }).getByText('no money left').waitFor()
 })
 
 test('tasks of the agent service run in the window, each when its session is free, and hear of their stop and end', async () => {
