@@ -166,10 +166,6 @@ export const CHAT_LABELS = {
   ],
   withdraw_files_kept: ['文件未撤回', 'The files were not restored'],
   withdraw_files_kept_body: ['消息已经撤回，文件改动仍保留。', 'The messages are gone; the changes to files remain.'],
-  withdraw_lasting: [
-    '这一轮改动的定时计划或技能仍然有效：请在「设置」里查看。',
-    'What this turn did to scheduled plans or skills remains. See the settings.',
-  ],
   withdraw_jobs: [
     '这一轮启动的后台任务还在运行：\n\n%s\n\n结束它们吗？取消则让它们继续运行。',
     'This turn started background jobs that are still running:\n\n%s\n\nEnd them? With “Cancel” they go on.',
@@ -182,10 +178,6 @@ export const CHAT_LABELS = {
   withdraw_session_taken: [
     '另一个窗口、手机或频道发来的任务正在这个对话里运行，等它结束再撤回。',
     'A task from another window, a phone or a channel is at work in this conversation. Take the turn back once it has ended.',
-  ],
-  withdraw_newer_turn: [
-    '这个对话在别处又进行了一轮，现已显示出来。要撤回，从最后一轮开始。',
-    'This conversation has gone on elsewhere; the newer turn is shown now. Turns are taken back from the last one.',
   ],
   withdraw_no_record: [
     '没找到这一轮的撤回记录（更早的会话可能没有）。',
@@ -200,10 +192,6 @@ export const CHAT_LABELS = {
   withdraw_restoring: ['正在恢复文件', 'Restoring files'],
   withdraw_restoring_body: ['撤回已在后台进行，请稍候…', 'This goes on in the background…'],
   withdraw_restore_failed: ['文件恢复失败', 'Could not restore the files'],
-  withdraw_try_again: [
-    '%s。排除原因后可以再点一次撤回。',
-    '%s. You can remove the cause, and then take the turn back again.',
-  ],
   set_aside_title: ['无法确认由谁所写，没有删除，已移走', 'Moved, not deleted: it is not certain who wrote this'],
   set_aside_open: ['打开文件夹', 'Open the folder'],
   set_aside_on_host: ['SSH 主机上的 ', 'On the SSH host: '],

@@ -1,7 +1,6 @@
 // Takes back the last turn: first its files, and once they are as before, its messages in the ledger and in the view.
 
 import { getToolByName } from '../../agent/catalog/tool-catalog.ts'
-import { traceToolsOf } from '../../agent/turn/turn-delivery.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { unpackMessageMeta } from '../../foundation/messages/message-meta.ts'
 import type { TraceTool } from '../../foundation/messages/run-events.ts'
@@ -84,7 +83,7 @@ export async function withdrawUserTurn(msgIndex: number) {
     await replyBeingStored(sessionId) // right after a stop the reply has no id yet, and would stay behind
     if (await hasNewerQuestion(sessionId, since)) {
       await refreshSessionAfterBackgroundTurn(sessionId)
-      return showAgentToast(t('withdraw_not_now'), t('withdraw_newer_turn'), { variant: 'info' })
+      return showAgentToast(t('withdraw_not_now'), t('withdraw_not_latest'), { variant: 'info' })
     }
     const undoTurnIds = undoTurnIdsOf(removed, pausedTurn)
     const hasWorked = undoTurnIds.length > 0 || removed.some(hasTrace)
@@ -102,11 +101,8 @@ export async function withdrawUserTurn(msgIndex: number) {
       pausedTurn?.notifyAgentServiceDone({ status: 'stopped', trace: [] })
       await closeStaleAgentRunForSession(sessionId) // or the next visit would take what is gone for cut off
     }
-    const isLasting = await hasLastingChanges(removed)
     await takeBackSessionGoal(sessionId, question.created_at ?? Date.now())
     await deleteFromLedger(sessionId, removed)
-    if (isLasting)
-      showAgentToast(t('withdraw_partly'), t('withdraw_lasting'), { variant: 'warn', duration: LONG_TOAST_MS })
     forgetTracedArtifacts(sessionId)
     removeFromView(sessionId, removed)
     recallQuestion(sessionId, {
@@ -190,17 +186,6 @@ async function traceOf({ transientTrace, content }: ViewMessage) {
   return !transientTrace?.length && runId ? readAgentTraceRecord(runId) : { trace: transientTrace ?? [] }
 }
 
-async function toolsOf(removed: readonly ViewMessage[]): Promise<TraceTool[]> {
-  const traces = await Promise.all(removed.map(traceOf))
-  return traces.flatMap((stored) => traceToolsOf(stored?.trace))
-}
-
-/** What no rollback of files reaches: a plan that was made goes on firing. */
-async function hasLastingChanges(removed: readonly ViewMessage[]): Promise<boolean> {
-  const tools = (await toolsOf(removed)).flatMap(({ name, failed }) => getToolByName(failed ? '' : name)?.facts ?? [])
-  return tools.some(({ offered, changes }) => changes === 'computer' && (offered === 'plans' || offered === 'skills'))
-}
-
 /** So it may when its trace is gone, or it called what the program does not know. */
 async function mayHaveChangedFiles(message: ViewMessage): Promise<boolean> {
   const stored = await traceOf(message)
@@ -221,8 +206,7 @@ async function restoreFiles(sessionId: string, undoTurnIds: readonly string[]): 
       const result = await rollbackTurnFiles(undoTurnId, sessionId, resolveSessionWorkspacePathSync(sessionId))
       if (!('error' in result)) rollbacks.push(result)
       if (!result.ok) {
-        const failure = 'error' in result ? result.error : result.errors[0]?.error
-        obstacle = t('withdraw_try_again', failure || t('withdraw_some_failed'))
+        obstacle = ('error' in result ? result.error : result.errors[0]?.error) || t('withdraw_some_failed')
       }
     }
     if (obstacle) break

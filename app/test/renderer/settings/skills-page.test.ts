@@ -85,9 +85,4 @@ test('skills are made, installed, read, changed and deleted, in the page and by 
     expect.stringMatching(/^Juice\n(?!\s*工作空间).*已启用/s),
     expect.stringMatching(/^Juice\s+工作空间\s.*启用/s),
   ])
-
-  await page.keyboard.press('Escape')
-  await page.hover('.msg-turn')
-  await page.click('[data-action=withdraw]')
-  await page.getByText('技能仍然有效').waitFor()
 })
