@@ -252,7 +252,7 @@ test('a turn begins with what the project has got since, unless the copy has wor
   await catchUpWithProject(host, otherPath, 's') // a plan that works in the copy of another session
   expect(runScript(otherPath, 'cat a.txt')).toBe('a\n')
   expect(await begin()).toBe('applied\n')
-  expect(await previewRemoteWorktree(host, { wtPath: otherPath })).toMatchObject({ files: [], commitsAlong: 0 })
+  expect(await previewRemoteWorktree(host, { wtPath: otherPath })).toMatchObject({ files: [] })
 
   runScript(repoPath, 'echo newer > a.txt')
   commit('the user’s')
@@ -265,21 +265,6 @@ test('a turn begins with what the project has got since, unless the copy has wor
   runScript(repoPath, 'echo tracked > .env; git add -f .env')
   commit('in the way')
   expect(await begin('echo key > .env')).toBe('newer\nkey\n')
-})
-
-test('an apply to another branch is asked about with the commits that would come along', async () => {
-  const { host, repoPath, wtPath, commit, git } = await repoOn(shellHost().session, tempDir())
-  const alongWith = async (sessionId: string) => {
-    const preview = await previewRemoteWorktree(host, { wtPath: remoteWorktreePath(repoPath, sessionId) })
-    return preview.ok && preview.commitsAlong
-  }
-  git('branch', 'release')
-  commit('not for the release')
-  await ensureRemoteWorktree(host, { repoPath, sessionId: 'later' })
-  runScript(wtPath, 'echo work > a.txt; git commit -qam work')
-  expect([await alongWith('s'), await alongWith('later')]).toEqual([0, 0])
-  git('checkout', '-q', 'release')
-  expect([await alongWith('s'), await alongWith('later')]).toEqual([0, 1])
 })
 
 const HALF_RESOLVED_MERGE = `git checkout -qb side; echo side > b.txt; git commit -qam side; git checkout -q main

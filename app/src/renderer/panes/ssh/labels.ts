@@ -27,10 +27,6 @@ export const SSH_PANE_LABELS = {
   ssh_copy_nothing: ['没有需要应用的改动', 'There is nothing to apply'],
   ssh_copy_confirm: ['把 %d 个文件的改动应用到主目录？', 'Apply the changes of %d file(s) to the project?'],
   ssh_copy_more: ['…还有 %d 个文件', '…and %d more'],
-  ssh_copy_commits_along: [
-    '主目录现在的分支缺少会话开始时已有的 %d 个提交（例如切换过分支）。合并会把它们也带进这个分支。',
-    'The project’s branch lacks %d commit(s) that the conversation began with, as after a change of branch. The merge brings them into this branch too.',
-  ],
   ssh_copy_applied: ['已应用到主目录', 'Applied to the project'],
   ssh_copy_applied_body: ['%d 个文件已合并', '%d file(s) merged'],
 

@@ -61,12 +61,11 @@ async function confirmAndApply(sessionId: string) {
   )
   if (!preview) return
   if (!preview.ok) return warn(t('ssh_copy_cannot_apply'), preview.error)
-  const { files, commitsAlong } = preview
+  const { files } = preview
   if (!files.length) return showAgentToast(t('ssh_copy_nothing'), '', { variant: 'info' })
 
   const lines = files.slice(0, LISTED_FILES).map(({ code, path }) => `${code}  ${path}`)
   if (files.length > LISTED_FILES) lines.push(t('ssh_copy_more', files.length - LISTED_FILES))
-  if (commitsAlong) lines.push('', t('ssh_copy_commits_along', commitsAlong))
   if (!(await confirmDialog([t('ssh_copy_confirm', files.length), '', ...lines].join('\n')))) return
   const answer = await bridge.worktreeRemoteApply!({ sessionId, files }).catch((error) => ({
     ok: false,

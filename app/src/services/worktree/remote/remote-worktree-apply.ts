@@ -17,19 +17,13 @@ export interface ChangedFile {
 // Commits count too: a planner's work arrives as merges, and an apply that met a conflict has committed everything.
 const PREVIEW = `
   [ $state = live ] || answer WTA_NOT_GIT
-  find_base
-  say listed "$(git -C "$wt" rev-parse --abbrev-ref HEAD)" "$(git rev-list --count "HEAD..$base" 2> /dev/null)"
+  say listed "$(git -C "$wt" rev-parse --abbrev-ref HEAD)"
   git -C "$wt" status --porcelain -z -unormal
   say ''
   git diff --name-status --no-renames -z "HEAD...$(git -C "$wt" rev-parse HEAD)" -- 2> /dev/null || true`
 
 export type SessionPreview = { branch: string; files: ChangedFile[]; repoPath: string; wtPath: string } & (
-  | {
-      ok: true
-      isSessionWorktree: true
-      /** Commits of the project that the copy began with and the main checkout lacks, as on another branch: a merge brings them along. */
-      commitsAlong: number
-    }
+  | { ok: true; isSessionWorktree: true }
   | { ok: false; error: string }
 )
 
@@ -39,7 +33,7 @@ export async function previewRemoteWorktree(
 ): Promise<SessionPreview> {
   const copy = hostCopyAt(host, wtPath)
   const place = { repoPath: repoRemotePathOf(wtPath), wtPath }
-  const [outcome, branch = '', commitsAlong = '', ...words] = copy
+  const [outcome, branch = '', ...words] = copy
     ? await askCopy(copy, PREVIEW, [], { timeoutMs: PREVIEW_TIMEOUT_MS })
     : []
   if (outcome !== 'listed') return { ok: false, branch: '', files: [], error: '远端副本不是 git 工作树', ...place }
@@ -49,7 +43,7 @@ export async function previewRemoteWorktree(
   const codes = new Map([...committed, ...pending].map(({ path, status }) => [path, status]))
   for (const { path, status } of pending) if (status === 'D' && added.has(path)) codes.delete(path)
   const files = Array.from(codes, ([path, code]) => ({ code, path }))
-  return { ok: true, branch, files, ...place, isSessionWorktree: true, commitsAlong: Number(commitsAlong) }
+  return { ok: true, branch, files, ...place, isSessionWorktree: true }
 }
 
 // On another branch or on none, the commit would not be merged; in a merge of the copy's own it would hold the markers.
