@@ -4,13 +4,10 @@ import { codedError } from '../../foundation/base/coded-error.ts'
 import { isLocalPathRef, normalizeFilePathInput, splitHostLocalRef } from '../../foundation/workspace/host-local.ts'
 import { assertAllowedPath } from '../../foundation/workspace/path-policy.ts'
 import { getWorkspaceGitChangedAbsPaths } from '../../services/git/diff-context.ts'
-import { CHECKED_FILES } from '../../services/lsp/checkers/findings.ts'
 import type { SshExec } from '../../services/lsp/checkers/remote-checkers.ts'
 import { filterByMinSeverity, firstOf, isError, type LspDiagnostic } from '../../services/lsp/diagnostic.ts'
 import type { DiagnosticsAnswer, DiagnosticsQuery } from '../../services/lsp/diagnostics/diagnostics-requests.ts'
 import type { DocumentSync, DocumentSyncAnswer } from '../../services/lsp/diagnostics/live-documents.ts'
-import type { ProjectScanStatus } from '../../services/lsp/diagnostics/project-scans.ts'
-import { languageOfPath } from '../../services/lsp/language-registry.ts'
 import {
   type LspSettings,
   loadLspSettings,
@@ -87,14 +84,6 @@ export function createDiagnosticsHandlers(deps: RpcHandlerDeps) {
     assertNoCredentialFile(assertAllowedPath(path, readRootsForCall()), ctx.userDataPath)
   }
 
-  /** That nothing is known against a file means little where no server and no checker takes it. */
-  function canCheck(file: string, { lastResult }: ProjectScanStatus) {
-    if (!isOnHost() && languageOfPath(file)) return true
-    return Object.entries(CHECKED_FILES).some(
-      ([name, files]) => lastResult?.engines?.includes(name) && files.test(file),
-    )
-  }
-
   function whyNoHostShell() {
     if (!deps.isSshConnectedForCall()) return 'ssh_not_connected'
     if (!deps.resolveSshManager()) return 'ssh_unavailable'
@@ -149,16 +138,14 @@ export function createDiagnosticsHandlers(deps: RpcHandlerDeps) {
       const problems: ProblemRow[] = filterByMinSeverity(rows, threshold).sort(
         (a, b) => Number(isError(b)) - Number(isError(a)) || a.file.localeCompare(b.file) || a.line - b.line,
       )
-      const projectScan = service.getProjectScanStatus(root)
       return {
         ok: true as const,
         enabled: service.isEnabled(),
-        canCheck: canCheck(file, projectScan),
         workspaceRoot: root,
         items,
         problems: firstOf(problems, maxProblems),
         unchecked: service.getUncheckedFiles(root),
-        projectScan,
+        projectScan: service.getProjectScanStatus(root),
       }
     },
 

@@ -31,7 +31,6 @@ test('an error of the agent is marked, listed, noted and told to the next turn, 
           'tsconfig.json': '{}',
           'a.ts': 'export const count = 1\n',
           'c.c': '',
-          'D.java': 'class {',
         })
       },
     },
@@ -87,9 +86,6 @@ test('an error of the agent is marked, listed, noted and told to the next turn, 
   await page.evaluate(`zolvia.gatewayRpc({ method: 'workspace.diagnostics', params: { files: ['c.c'] } })`)
   await fileRow(page, 'c.c').click()
   await until(list).toContain('诊断未完成：language server unavailable')
-
-  await fileRow(page, 'D.java').click()
-  await until(list).toBe('没有检查这个文件')
 
   await openSettings(page, 'perms')
   await page.uncheck('#perm-lsp-diagnostics')

@@ -4,8 +4,7 @@ import type { Labels } from '../../../ui/i18n.ts'
 export const PROBLEMS_LABELS = {
   problems_error: ['错误', 'Error'],
   problems_warning: ['警告', 'Warning'],
-  problems_none: ['当前文件无诊断', 'No problems in this file'],
-  problems_nobody_looks: ['没有检查这个文件', 'This file is not checked'],
+  problems_none: ['当前文件无诊断', 'No diagnostics for this file'],
   problems_checking: ['诊断中…', 'Checking…'],
   problems_unchecked: ['诊断未完成：%s', 'Not checked: %s'],
   problems_off: ['LSP 未启用', 'Diagnostics are switched off'],

@@ -112,12 +112,10 @@ async function readView(path: string): Promise<ProblemsView & { isChanging?: boo
     const { remote, error, failures } = projectScan.lastResult ?? {}
     const scanFailure = remote ? (error ?? failures?.[0]?.error) : undefined
     const failure = refusal ?? answer.unchecked.find(isShown)?.error ?? scanFailure
-    const isPending = isChecking || (!answer.canCheck && projectScan.running)
-    const nothing = answer.canCheck ? 'problems_none' : 'problems_nobody_looks'
     return {
       meta: [...formatScanMeta(projectScan, rows), artifactTabName(path)].filter(Boolean).join(' · '),
       rows,
-      emptyText: t(isPending ? 'problems_checking' : nothing),
+      emptyText: t(isChecking ? 'problems_checking' : 'problems_none'),
       warning: failure && t('problems_unchecked', failure),
       isChanging: projectScan.running || projectScan.watch.refreshing > 0,
     }
