@@ -151,9 +151,7 @@ test('a turn fans out and keeps the best attempts; the user applies some, restor
   await textsOf(page, '.changes-preview-detail').toEqual([expect.stringContaining('第 3 次（择优：A 更简单）')])
   await filesAre(untouched)
 
-  const told = page.locator('.agent-toast', { hasText: '其余 1 个没有应用' }).waitFor() // it goes by
   await apply('A-BN3::a.txt', 'A-BN3::shared.txt')
-  await told
   await filesAre({ ...untouched, 'a.txt': '3\n', 'shared.txt': 'A\n' })
   await page.click('#changes-review-restore')
   await filesAre(untouched)

@@ -90,10 +90,6 @@ export const PLAN_REVIEW_LABELS = {
   ],
   review_applied: ['已应用到工作区', 'Applied to the workspace'],
   review_applied_body: ['已写回 %d 个文件', '%d file(s) written'],
-  review_applied_rest: [
-    '。其余 %d 个没有应用，点「恢复备份」可以重新审核',
-    '. The other %d were not applied: “Restore backup” offers all for review again',
-  ],
   review_applied_partly: ['已写回 %d 个文件，%d 项失败：', '%d file(s) written, %d failed: '],
   review_apply_failed: ['应用失败', 'Not applied'],
   review_left_behind: [

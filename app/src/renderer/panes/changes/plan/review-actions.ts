@@ -149,10 +149,7 @@ async function applyChanges(run: ReviewedRun, selected: readonly WorktreeChange[
   }
   const isWritten = Boolean(done?.ok && done.applied)
   if (done && isWritten) {
-    const left = changes.filter(({ isApplied, repoPath }) => !isApplied && !paths.includes(repoPath))
-    const leftCount = distinct(left.map(({ repoPath }) => repoPath)).length
-    const rest = leftCount ? t('review_applied_rest', leftCount) : ''
-    showAgentToast(t('review_applied'), t('review_applied_body', done.applied) + rest)
+    showAgentToast(t('review_applied'), t('review_applied_body', done.applied))
     await closeReview(run)
     if (!rowUnderReview()) void startGoalTurn(sessionId) // it has waited for this
   } else {
