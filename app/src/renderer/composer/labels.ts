@@ -64,10 +64,7 @@ export const COMPOSER_LABELS = {
   queue_edit_nth: ['编辑队列第 %d 条', 'Editing queued message %d'],
   queue_edit_save: ['保存回队列', 'Save to queue'],
   queue_added: ['已加入队列', 'Added to the queue'],
-  queue_added_body: [
-    '%d 条待发送 · 当前任务结束后自动发送，切到别的对话时先等着',
-    '%d waiting · sent when the running task ends, while this conversation is open',
-  ],
+  queue_added_body: ['%d 条待发送 · 当前任务结束后自动发送', '%d waiting · sent when the running task ends'],
   queue_cleared: ['队列已清空', 'The queue was cleared'],
   queue_saved: ['已写回队列', 'Saved to the queue'],
   queue_edit_cancelled: ['已取消编辑', 'Edit cancelled'],

@@ -68,10 +68,7 @@ async function filePreviewLines({ path, size }: PendingAttachment): Promise<stri
   try {
     const { data } = await gatewayCall('fs.read_file', { filePath: path, encoding: 'utf8' })
     if (!data || data.includes('\0')) return []
-    const garbled = data.includes('\ufffd')
-      ? ['  （不是 UTF-8 编码，预览有乱码：用 host_exec 按原编码读，如 GBK 或 windows-1252）']
-      : []
-    return ['  内容预览:', fenced(data.slice(0, MAX_ATTACH_TEXT)), ...garbled]
+    return ['  内容预览:', fenced(data.slice(0, MAX_ATTACH_TEXT))]
   } catch {
     return ['  （无法以文本读取，可通过 fs_read_file 访问）']
   }
