@@ -47,8 +47,6 @@ export interface PlannerRun {
   retriesUsed: number
   /** By worker, of those that do their work over. */
   retryReasons: ReadonlyMap<string, string>
-  /** What they had reported. */
-  refused: PlannerWorkerResult[]
   review: PlanReview | null
   hitRoundLimit: boolean
   partialContent: string
@@ -89,7 +87,6 @@ export function startRun(params: PlannerStartParams): PlannerRun {
     contest: NO_CONTEST,
     retriesUsed: 0,
     retryReasons: new Map(),
-    refused: [],
     review: null,
     hitRoundLimit: false,
     partialContent: '',
@@ -210,15 +207,8 @@ function afterReview(run: PlannerRun, plan: Plan, reply: string): PlannerRun {
     return moved(judged, 'need_synthesize_llm')
 
   const retryReasons = reasonsToRetry(plan, verdict, faults)
-  const { refused = [], kept: results = [] } = Object.groupBy(run.results, ({ worker }) =>
-    retryReasons.has(worker) ? 'refused' : 'kept',
-  )
-  const retry = moved(judged, 'need_retry_workers', {
-    retryReasons,
-    refused,
-    results,
-    retriesUsed: run.retriesUsed + 1,
-  })
+  const results = run.results.filter(({ worker }) => !retryReasons.has(worker))
+  const retry = moved(judged, 'need_retry_workers', { retryReasons, results, retriesUsed: run.retriesUsed + 1 })
   return noted(retry, '重做', `退回重做 ${listByWorker(retryReasons).join('\n')}`)
 }
 

@@ -15,6 +15,7 @@ const REQUEST_MAX_CHARS = 24_000
 const BACKGROUND_MAX_CHARS = 12_000
 const PATCH_MAX_CHARS = 20_000
 const LISTED_CHANGES = 200
+const UNREADABLE = '上一次的回复读不出来。这次只输出那个 JSON 对象，不要别的文字，写短一些。'
 
 type Piece = string | false | null | undefined
 
@@ -89,7 +90,7 @@ export function planMessages(run: PlannerRun): ChatMessage[] {
       hasImages && '用户还附了图片，但你和执行器都看不到它们。',
       notesOf(run),
       missingInCopies(run.params),
-      run.isAskedAgain && '上一次的回复里读不出计划。这次只输出那个 JSON 对象，不要别的文字，指令写短一些。',
+      run.isAskedAgain && UNREADABLE,
     ),
   )
 }
@@ -134,7 +135,6 @@ export function workerMessages(run: PlannerRun, task: PlannerSubtask, loop: Work
     paragraphs(
       section(`你的子任务 ${task.id}：${task.title}`, task.instruction),
       retryReason && section('重试原因', `${retryReason}\n${startsOver}\n${DONE_OUTSIDE}`),
-      retryReason && section('上一次的报告', describeReports([task], run.refused)),
       run.phase === 'need_best_of_n_attempt' && `同样的子任务已经做过一次，这次另外再做，供比较。${DONE_OUTSIDE}`,
       run.params.resumeCheckpoint &&
         !retryReason &&
@@ -183,12 +183,7 @@ export function pickMessages(run: PlannerRun): ChatMessage[] {
   )
   return dialogue(
     section('本轮角色：择优', PICK_ROLE),
-    paragraphs(
-      requestOf(run),
-      describeOrders(tasks),
-      ...attempts,
-      run.isAskedAgain && '上一次的回复里读不出选了哪一次。这次只输出那个 JSON 对象。',
-    ),
+    paragraphs(requestOf(run), describeOrders(tasks), ...attempts, run.isAskedAgain && UNREADABLE),
   )
 }
 
@@ -221,8 +216,7 @@ export function reviewMessages(run: PlannerRun): ChatMessage[] {
       describeOrders(subtasksOf(run)),
       section('执行器的报告', reportsOf(run)),
       changesOf(run),
-      run.isAskedAgain &&
-        '上一次的回复里读不出 accepted 判定，或读不出要重做的执行器（只写字母）。这次只输出那个 JSON 对象。',
+      run.isAskedAgain && UNREADABLE,
     ),
   )
 }

@@ -59,7 +59,7 @@ test('workers run side by side in their copies, and one that is rejected starts 
   expect(repo.git('status', '--porcelain')).toBe('')
   expect(JSON.stringify(askedAs(host.model, '验收')[0])).toContain('B added wrong.txt')
   const secondTry = JSON.stringify(askedAs(host.model, '执行器 B').at(-1))
-  expect(secondTry).toMatch(/文件名写错了.*不要再做一遍.*上一次的报告.*b1 完成/)
+  expect(secondTry).toMatch(/文件名写错了.*不要再做一遍/)
   const secondTask = askedAs(host.model, '执行器 A')[2]!
   expect(secondTask.messages.map(({ role }) => role)).toEqual([
     'system',

@@ -28,7 +28,7 @@ function describeDone(trace: readonly TraceEntry[]): string {
   if (!calls.length) return ''
   const maxChars = Math.min(CALL_CHARS, ALL_CALLS_CHARS / calls.length)
   const lines = calls.map((call) => describeCall(call, maxChars))
-  return `\n\n【本轮已经执行过的】\n完成的仍然有效，只做还没做完的部分；已经发出、提交或建立的不要再来一遍：\n${lines.join('\n')}`
+  return `\n\n【本轮已经执行过的，不要再做一遍】\n${lines.join('\n')}`
 }
 
 /** With the options as they were shown: "the second one" says nothing without them. */
@@ -41,7 +41,7 @@ function describeAnswers(messages: readonly ChatMessage[] = []): string {
       ? `- ${question.arguments} → ${messageContentText(content)}`
       : []
   })
-  return answers.length ? `\n\n【用户在本轮里的回答】\n照这些做，不要再问：\n${answers.join('\n')}` : ''
+  return answers.length ? `\n\n【用户在本轮里的回答】\n${answers.join('\n')}` : ''
 }
 
 function splitHint(subtasks: unknown[]): string {
