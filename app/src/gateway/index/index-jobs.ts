@@ -47,7 +47,7 @@ export interface IndexStartOptions {
 type IndexStartAnswer = IndexStarted & Partial<IndexStatus> & { job?: IndexJob }
 
 export type IndexJobsDeps = IndexContexts &
-  Pick<RemoteIndexCore, 'whyHostsCannotEmbed' | 'syncRemoteIndexCoreConfig'> &
+  Pick<RemoteIndexCore, 'canHostsEmbed' | 'syncRemoteIndexCoreConfig'> &
   Pick<CallerEnrichment, 'scheduleGraphLspEnrich'> & { userDataPath: string }
 
 export function createIndexJobs(deps: IndexJobsDeps) {
@@ -84,10 +84,11 @@ export function createIndexJobs(deps: IndexJobsDeps) {
     if (kind === 'graph') return { calls: !!options.calls }
     const vectors = resolveIndexVectorsIntent(deps.userDataPath, options.vectors)
     if (!vectors || context.kind === 'local') return { vectors }
-    const obstacle = deps.whyHostsCannotEmbed()
-    if (obstacle && options.vectors) throw codedError('EMBEDDING_NOT_ON_HOST', obstacle)
+    const canEmbed = deps.canHostsEmbed()
+    if (!canEmbed && options.vectors)
+      throw codedError('EMBEDDING_NOT_ON_HOST', '向量接口只在这台电脑上，SSH 主机用不了它')
     await deps.syncRemoteIndexCoreConfig() // a core that has just started there knows no embedding service
-    return { vectors: !obstacle }
+    return { vectors: canEmbed }
   }
 
   async function startIndexForContext(

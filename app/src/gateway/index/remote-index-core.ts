@@ -69,12 +69,7 @@ export function createRemoteIndexCore({ ctx, getRemoteAgentInfo }: CallDeps) {
     return buildEmbeddingCoreConfig(loadModelSettings(userData), { userData, allowLocal: false })
   }
 
-  /** Empty when they can. */
-  function whyHostsCannotEmbed(): string {
-    const own = embeddingForHosts()
-    if (!isOnlyOfThisMachine(own)) return ''
-    return `向量接口只在这台电脑上（${own.baseUrl}），SSH 主机用不了它：请在设置里换一个主机也能访问的地址`
-  }
+  const canHostsEmbed = () => !isOnlyOfThisMachine(embeddingForHosts())
 
   /** Never fails. */
   async function syncRemoteIndexCoreConfig(): Promise<{ ok: boolean; reason?: string; error?: string }> {
@@ -156,7 +151,7 @@ export function createRemoteIndexCore({ ctx, getRemoteAgentInfo }: CallDeps) {
     return callAgent(info, method, { ...params, workspaceRoot }, resolveCoreRpcTimeoutMs(method, timeoutMs))
   }
 
-  return { whyHostsCannotEmbed, syncRemoteIndexCoreConfig, waitRemoteIndexCoreReady, invokeRemote }
+  return { canHostsEmbed, syncRemoteIndexCoreConfig, waitRemoteIndexCoreReady, invokeRemote }
 }
 
 const coreMissing = () =>

@@ -140,7 +140,7 @@ export function createCallWriteCheck(
     tool: string,
     { remote = false, act, mayWait = true }: WriteQuestion = {},
   ) {
-    const mustAsk = () => codedError(MUST_ASK_FIRST, '写入前要先问用户', { path: absPath, remote })
+    const mustAsk = () => codedError(MUST_ASK_FIRST, MUST_ASK_FIRST, { path: absPath, remote })
     if (remote) {
       const there = remoteSandboxScope()
       if (!there) throw refusal('SSH_NOT_CONNECTED', 'SSH 未连接，无法校验远端写入')
