@@ -86,7 +86,7 @@ test('a phone follows, sends and stops the turns of the desktop, also across a l
   await phone.send('What does the note say?')
   await shows('.msg-answer-pending', 'It says <b>milk</b>')
   await until(bubbles).toEqual(['Hello', 'From the window', 'What does the note say?', 'It says <b>milk</b>'])
-  const isToldOfPhone = app.model.requests.map((request) => textOfRequest(request).includes('他只看到你答复的文字'))
+  const isToldOfPhone = app.model.requests.map((request) => textOfRequest(request).includes('只看到你答复的文字'))
   expect(isToldOfPhone).toEqual([false, true, true])
   await page.tap('#think-dock.is-compact')
   await shows('.trace-round-body', /First I read it\.\s+fs_read_file: /)
