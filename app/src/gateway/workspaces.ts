@@ -4,6 +4,7 @@ import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { atomicWriteFileSync } from '../foundation/base/atomic-file.ts'
 import { codedError } from '../foundation/base/coded-error.ts'
+import { readJsonFile } from '../foundation/base/json-file.ts'
 import { messageOf, trimmed } from '../foundation/base/unknown-value.ts'
 import { WORKSPACE_FILE } from '../foundation/home/user-data-dir.ts'
 import {
@@ -195,7 +196,7 @@ export function createWorkspaces(deps: WorkspacesDeps) {
 
   /** Each run of the command line sets its workspace, mostly to the same one: that needs no flush of the disk. */
   function writeFile(text: string) {
-    if (!existsSync(file) || readFileSync(file, 'utf8') !== text) atomicWriteFileSync(file, text)
+    if (JSON.stringify(readJsonFile(file), null, 2) !== text) atomicWriteFileSync(file, text)
   }
 
   function deleteFile() {
