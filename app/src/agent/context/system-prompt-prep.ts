@@ -83,10 +83,11 @@ async function readOrNull<T>(read: () => T | Promise<T>): Promise<T | null> {
   }
 }
 
+/** By the common clock: the exact one is a module to load before the first request. */
 async function timed<T>(work: Promise<T>): Promise<{ result: T; ms: number }> {
-  const startedAt = performance.now()
+  const startedAt = Date.now()
   const result = await work
-  return { result, ms: performance.now() - startedAt }
+  return { result, ms: Date.now() - startedAt }
 }
 
 function withCodeFlags(snapshot: SystemPromptPrepSnapshot, taskTierEnabled: boolean) {
@@ -114,7 +115,7 @@ export async function prepSystemPrompt(
   given: SystemPromptPrepSnapshot,
   deps: PrepSystemPromptDeps,
 ): Promise<PreparedSystemPrompt> {
-  const startedAt = performance.now()
+  const startedAt = Date.now()
   const { invokeRpc, userDataPath } = deps
   const limits = readPromptLimits(userDataPath) // of the default tier: the preparation knows no other
   const lim = prepLimitsOf(limits)
@@ -192,7 +193,7 @@ export async function prepSystemPrompt(
     limits,
   })
 
-  const total = performance.now() - startedAt
+  const total = Date.now() - startedAt
   if (total >= SLOW_RPC_LOG_MS) {
     const longest = Math.max(code.ms, memory.ms)
     const [all, codeMs, memoryMs, longestMs, rest] = [total, code.ms, memory.ms, longest, total - longest].map((ms) =>

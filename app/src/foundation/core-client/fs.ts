@@ -1,7 +1,6 @@
 // Quick reads of files and folders for the host, which has checked each path and reads by itself when this fails.
 
 import { closeSync, openSync, readSync, statSync } from 'node:fs'
-import { open, readdir, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { codedError } from '../base/coded-error.ts'
 import { normalizeReadParams } from '../settings/read-limits.ts'
@@ -42,6 +41,7 @@ function readSmallSlice(filePath: string, offset: number, wanted: number): Buffe
 }
 
 async function readSlice(filePath: string, offset: number, wanted: number): Promise<Buffer> {
+  const { open } = process.getBuiltinModule('node:fs/promises') // the core's first reads are small, and don't wait for it
   const file = await open(filePath, 'r')
   try {
     const buffer = Buffer.allocUnsafe(wanted)
@@ -59,6 +59,7 @@ async function readSlice(filePath: string, offset: number, wanted: number): Prom
 
 /** Links are followed. A missing folder gives an empty list: the host tests the folder itself. */
 export async function listDir({ dirPath }: CoreParams<'fs.list_dir'>): Promise<DirEntry[]> {
+  const { readdir, stat } = process.getBuiltinModule('node:fs/promises')
   const names = await readdir(dirPath).catch((error) => {
     if (isMissing(error)) return []
     throw error
