@@ -5,14 +5,10 @@ import type { LoopPhaseListener, LoopPhases } from '../run/loop-runner.ts'
 import { LIVE_THOUGHT_CHARS } from '../subagents/live-loop-trace.ts'
 import { pendingToolRow, withToolOutcome } from '../tool-results/tool-row.ts'
 
-export interface RunProgress {
-  trace: TraceEntry[]
-  streamContent: string
-}
-
 export interface PlanRunTraceOptions {
   phaseLabel: string
-  onUpdate(progress: RunProgress): void
+  /** After each change. Few of them are shown: a snapshot holds the whole turn. */
+  onUpdate(): void
 }
 
 export function createPlanRunTrace({ phaseLabel, onUpdate }: PlanRunTraceOptions) {
@@ -80,7 +76,7 @@ export function createPlanRunTrace({ phaseLabel, onUpdate }: PlanRunTraceOptions
     else if (phase === 'llm_reconnect_wait')
       showStatus(`连接中断，${Math.max(1, Math.round(data.waitMs / 1000))}s 后自动重试…`)
     else if (phase !== 'compacted') return
-    onUpdate({ trace: snapshot(), streamContent })
+    onUpdate()
   }
 
   return { handlePhase, snapshot, getStreamContent: () => streamContent }

@@ -6,7 +6,7 @@ import {
   type AgentRunEventType,
   createAgentRunEvent,
 } from '../../foundation/messages/run-events.ts'
-import { createPlanRunTrace, type RunProgress } from '../plans/plan-run-trace.ts'
+import { createPlanRunTrace } from '../plans/plan-run-trace.ts'
 import { createProgressFlush } from '../run/progress-flush.ts'
 import { stoppedToolRow } from '../tool-results/tool-row.ts'
 
@@ -26,8 +26,11 @@ export function createTurnReport({ runId, getSessionId, meta, phaseLabel, minInt
   function send(type: AgentRunEventType, fields?: AgentRunEventInput) {
     onEvent(createAgentRunEvent(type, { runId, sessionId: getSessionId() || null, meta, ...fields }))
   }
-  const progress = createProgressFlush<RunProgress>({ minIntervalMs, flush: (fields) => send('trace', fields) })
-  const live = createPlanRunTrace({ phaseLabel, onUpdate: progress.push })
+  const progress = createProgressFlush<void>({
+    minIntervalMs,
+    flush: () => send('trace', { trace: live.snapshot(), streamContent: live.getStreamContent() }),
+  })
+  const live = createPlanRunTrace({ phaseLabel, onUpdate: () => progress.push() })
 
   return {
     onPhase: live.handlePhase,
