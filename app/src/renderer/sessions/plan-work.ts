@@ -26,10 +26,7 @@ export async function unappliedPlansBlock(sessionId: string): Promise<string> {
   if (!paths.length) return ''
   const named =
     paths.slice(0, NAMED_FILES).join('、') + (paths.length > NAMED_FILES ? ` 等 ${paths.length} 个文件` : '')
-  return (
-    `【计划的改动 · 还没有应用】\n并行执行改好的内容还在等用户审核（窗口的「变更」面板），没有进入工作区：${named}\n` +
-    '任务要用到这些改动（测试、提交、部署、接着改等）而用户没有说过要应用时，先问他，不要拿工作区里的旧内容当作改好的。'
-  )
+  return `【计划的改动 · 还没有应用】\n改好的文件还在等用户审核，没有进入工作区：${named}。要用到它们、而他没有说过要应用时，先问他。`
 }
 
 /** Onto their branches, as nobody asks for the worktrees any more. */

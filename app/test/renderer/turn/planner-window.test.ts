@@ -317,7 +317,7 @@ test('a plan that was stopped for another question leaves the pane, and can go o
     return textOfRequest(request)
   }
   writeFileSync(join(project, 'b.txt'), 'applied, and gone on since')
-  expect(await requestFor('部署')).toMatch(/还没有应用.*：a\.txt\\n/)
+  expect(await requestFor('部署')).toMatch(/还没有应用.*：a\.txt。/)
   rmSync(join(project, 'b.txt'))
   await page.click('#changes-review-apply')
   await page.waitForSelector('#changes-review-restore:enabled')

@@ -49,8 +49,7 @@ function cappedSelection(text: string) {
 }
 
 const unsavedLine = (paths: string[]) =>
-  paths.length > 0 &&
-  `用户在编辑器里有还没保存的修改：${paths.join('、')}。你读到的是磁盘上的旧内容：任务涉及这些文件时，先请用户保存（Ctrl+S），不要改旧的。`
+  paths.length > 0 && `用户在编辑器里有还没保存的修改，磁盘上的是旧内容，要改先请他保存：${paths.join('、')}`
 
 export const buildEditorContextBlock = (focus: EditorFocus) =>
   [focusBlock(focus), unsavedLine(focus.unsavedPaths)].filter(Boolean).join('\n')

@@ -228,7 +228,7 @@ test("the editor follows the agent's writes, but not over an edit and not back t
 
   await send(page, '又改')
   await answered(page, '第三轮')
-  const notSaved = `还没保存的修改：${app.project}/README.md`
+  const notSaved = `先请他保存：${app.project}/README.md`
   expect([5, 7].map((at) => JSON.stringify(app.model.requests[at]!.body.messages).includes(notSaved))).toEqual([
     false,
     true,
