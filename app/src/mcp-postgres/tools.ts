@@ -17,8 +17,7 @@ const TABLE = { type: 'string', description: '表名或视图名，按库里的�
 /** Most databases are in UTC: in Shanghai, what was sold "today" would lack the orders of the night. */
 const SQL = {
   type: 'string',
-  description:
-    '一条 SELECT（或 WITH … SELECT、VALUES、TABLE）。current_date 和日期文本按库的时区算，多为 UTC：用户说的「今天」「昨天」要换算成他的时区',
+  description: '一条 SELECT（或 WITH … SELECT、VALUES、TABLE）。库的时区多为 UTC：用户说的「今天」要换算成他的时区',
 }
 
 /** The relations that the arguments name. `$1` and `$2` are texts, empty where an argument is left out. */
@@ -60,7 +59,7 @@ export const TOOLS: Record<string, Tool> = {
     ),
   },
   describe_table: {
-    description: '一张表或视图的列（类型、可否为空、默认值、注释）和它的键与约束，也包括别的表指向它的外键。',
+    description: '一张表或视图的列（类型、可否为空、默认值、注释）和它的键与约束，含别的表指向它的外键。',
     properties: { table: TABLE, schema: SCHEMA },
     required: ['table'],
     run: select(
@@ -81,8 +80,7 @@ export const TOOLS: Record<string, Tool> = {
     ),
   },
   list_indexes: {
-    description:
-      '列出索引：定义、大小、自统计重置以来被扫描的次数。scans 为 0 的普通索引可能没有用（主键和唯一索引除外）。',
+    description: '列出索引：定义、大小、自统计重置以来被扫描的次数。',
     properties: { schema: SCHEMA, table: TABLE },
     run: select(
       `SELECT n.nspname AS schema, c.relname AS table, x.indexrelid::pg_catalog.regclass::text AS index,
