@@ -9,7 +9,7 @@ import { createMcpManager } from '../services/mcp/manage.ts'
 import type { McpPackageUpkeep } from '../services/mcp/packages/package-upkeep.ts'
 import { createMcpRuntimeManager } from '../services/mcp/runtime.ts'
 
-const LACKS_CREDENTIALS = '凭据没有填写，或在这台电脑上读不出来：用 mcp_manage 的 request_credential 请用户填写'
+const LACKS_CREDENTIALS = '凭据没有填写，或在这台电脑上读不出来'
 
 export interface McpBootOptions {
   userData: string

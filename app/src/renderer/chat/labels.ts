@@ -105,7 +105,7 @@ export const CHAT_LABELS = {
   approval_asker_peer: ['由另一台机器的 Agent「%s」发起', 'Asked by another machine’s agent, “%s”'],
   approval_asker_plan: ['由定时任务「%s」发起', 'Asked by the scheduled task “%s”'],
   approval_asker_channel: ['由聊天频道「%s」里的 %s 发起', 'Asked in the chat channel “%s” by %s'],
-  approval_asker_alive: ['由心跳发起（没有人在场）', 'Asked by the heartbeat, with nobody present'],
+  approval_asker_alive: ['由心跳发起', 'Asked by the heartbeat'],
   approval_title: ['Agent 想执行一次%s操作', 'The agent asks for %s'],
   approval_category_write: ['写文件', 'write access'],
   approval_category_network: ['联网', 'network access'],
@@ -175,10 +175,6 @@ export const CHAT_LABELS = {
     'The files could not be taken back: %s\n\nTake back only the messages, and leave the files as they are?',
   ],
   withdraw_not_now: ['现在不能撤回', 'Not now'],
-  withdraw_session_taken: [
-    '另一个窗口、手机或频道发来的任务正在这个对话里运行，等它结束再撤回。',
-    'A task from another window, a phone or a channel is at work in this conversation. Take the turn back once it has ended.',
-  ],
   withdraw_no_record: [
     '没找到这一轮的撤回记录（更早的会话可能没有）。',
     'This turn has no undo record (older conversations may have none).',
@@ -195,7 +191,6 @@ export const CHAT_LABELS = {
   set_aside_title: ['无法确认由谁所写，没有删除，已移走', 'Moved, not deleted: it is not certain who wrote this'],
   set_aside_open: ['打开文件夹', 'Open the folder'],
   set_aside_on_host: ['SSH 主机上的 ', 'On the SSH host: '],
-  set_aside_more: ['%s 等 %d 个文件', '%s and others, %d files in all'],
   withdraw_some_failed: ['部分文件未能恢复', 'Some files could not be restored'],
   withdraw_restored: ['已恢复文件', 'Files restored'],
   withdraw_restored_body: ['已恢复 %d 个文件', 'Files restored: %d'],

@@ -16,8 +16,7 @@ const folderOf = ({ folder }: Rollback['places'][number]) => folder.slice(0, fol
 
 function namesOf(places: Rollback['places']): string {
   const paths = [...new Set(places.flatMap(({ paths }) => paths))]
-  const names = paths.slice(0, PATHS_SHOWN).join(t('list_separator'))
-  return paths.length > PATHS_SHOWN ? t('set_aside_more', names, paths.length) : names
+  return paths.slice(0, PATHS_SHOWN).join(t('list_separator')) + (paths.length > PATHS_SHOWN ? '…' : '')
 }
 
 /** The user needs the folders, so they don't go by. */

@@ -79,7 +79,7 @@ export async function withdrawUserTurn(msgIndex: number) {
   let place: string | null = null
   try {
     place = await takeIdleSession(sessionId)
-    if (!place) return showAgentToast(t('withdraw_not_now'), t('withdraw_session_taken'), { variant: 'info' })
+    if (!place) return showAgentToast(t('withdraw_not_now'), t('chat_taken'), { variant: 'info' })
     await replyBeingStored(sessionId) // right after a stop the reply has no id yet, and would stay behind
     if (await hasNewerQuestion(sessionId, since)) {
       await refreshSessionAfterBackgroundTurn(sessionId)

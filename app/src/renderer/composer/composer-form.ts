@@ -63,8 +63,7 @@ async function send(text: string, content: ComposerContent) {
     const attachments = cloneAttachmentSnapshot(content.attachments)
     if (await sendMessage(text, { attachments, onTaken, onDeleted, onStored })) return
     if (isDeleted) return await moveToNewChat(content)
-    if (sessionId !== currentSessionId)
-      showAgentToast(t('composer_not_sent'), t('composer_left_while_sending'), { variant: 'warn' })
+    if (sessionId !== currentSessionId) showAgentToast(t('composer_not_sent'), '', { variant: 'warn' })
     if (!isTaken || sessionId !== currentSessionId) return putBackComposerContent(sessionId, content)
     enqueueComposerMessage(text, content.attachments)
     syncComposerForActiveSession()
@@ -90,7 +89,7 @@ async function submitOnceAdded(sessionId: string, added: Promise<boolean>) {
   awaitingAttachments.delete(sessionId)
   if (!isComplete) return
   if (sessionId === currentSessionId) chatForm.requestSubmit()
-  else showAgentToast(t('composer_not_sent'), t('composer_left_while_sending'), { variant: 'warn' })
+  else showAgentToast(t('composer_not_sent'), '', { variant: 'warn' })
 }
 
 function onSubmit(event: SubmitEvent) {

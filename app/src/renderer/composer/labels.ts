@@ -8,10 +8,6 @@ export const COMPOSER_LABELS = {
   composer_send_failed: ['发送失败：%s', 'Sending failed: %s'],
   composer_cannot_send_now: ['暂时无法发送', 'Can’t send just now'],
   composer_not_sent: ['消息没有发出', 'The message was not sent'],
-  composer_left_while_sending: [
-    '它还在准备时你切换了对话，内容已放回原来的输入框',
-    'You left its conversation while it was being prepared. It is back in the message box there',
-  ],
   composer_switching: ['正在切换对话，请稍后再发', 'The conversation is being switched. Send again in a moment.'],
   mention_codebase_desc: ['工作区语义检索', 'Workspace semantic search'],
 

@@ -65,7 +65,7 @@ export function openStore(dataDir: string) {
       replacedCopy = copy
     }
     const message =
-      `会话账本被别的程序换成了另一个文件（${file}），可能是恢复了备份，或是云盘同步。` +
+      `会话账本被别的程序换成了另一个文件（${file}）。` +
       `换掉之前的内容在 ${replacedCopy}。请退出程序再重新启动，才能继续`
     throw codedError('LEDGER_REPLACED', message, { userSafe: true })
   }

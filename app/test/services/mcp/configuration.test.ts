@@ -114,7 +114,7 @@ test('damaged files and a changed key lose nothing, and no secret is saved in pl
   expect(problemOf(startMcp({ userData, key }))).toBe('')
 
   const otherKey = startMcp({ userData })
-  expect(problemOf(otherKey)).toContain('request_credential')
+  expect(problemOf(otherKey)).toContain('凭据没有填写')
   otherKey.store.listMcpServersForUi()
   expect(otherKey.store.getMcpServer('r')).toMatchObject({ needsConfig: true, undecryptable: ['token'] })
   expect(otherKey.logged).toEqual([expect.stringContaining('[zolvar:mcp] r')])

@@ -60,8 +60,8 @@ export const FILES_LABELS = {
   files_docx_hint: ['Word 只读预览', 'Word, read-only'],
   files_xlsx_hint: ['Excel 只读预览', 'Excel, read-only'],
   files_docx_leaves_out: [
-    '只显示正文：修订一律按已接受显示，批注、页眉和页脚不显示。核对合同请用 Word 打开。',
-    'Only the text: tracked changes are shown as if accepted, comments, headers and footers not at all. Check a contract in Word.',
+    '只显示正文：修订一律按已接受显示，批注、页眉和页脚不显示。',
+    'Only the text: tracked changes are shown as if accepted, comments, headers and footers not at all.',
   ],
   files_xlsx_leaves_out: [
     '只显示第一个工作表，这个文件还有其他工作表。',

@@ -52,8 +52,8 @@ export const PLANS_LABELS = {
   automation_stopped: ['已停止', 'Stopped'],
   automation_done: ['执行完成', 'Done'],
   automation_done_early: [
-    '执行完成。它只执行一次，现已停用，原定时间不再执行；还要执行就重新启用',
-    'Done. It runs only once, so it is now disabled and will not run at its set time. Enable it if it still should',
+    '执行完成。它只执行一次，现已停用，原定时间不再执行',
+    'Done. It runs only once, so it is now disabled and will not run at its set time',
   ],
   automation_failed: ['失败：%s', 'Failed: %s'],
   automation_enable_failed: ['启用失败：%s', 'Could not switch: %s'],

@@ -198,7 +198,7 @@ export async function rollbackToBatchCheckpoint(
 ): Promise<GatewayResult<'undo.rollback_batch'> | UndoRefusal> {
   if (!gwState.authed || !turnId || !batchId) return { ok: false, error: NOT_CONNECTED }
   const place = await takeIdleSession(sessionId)
-  if (!place) return { ok: false, error: t('withdraw_session_taken') }
+  if (!place) return { ok: false, error: t('chat_taken') }
   try {
     const result = await gatewayCall('undo.rollback_batch', { sessionId, turnId, batchId, runWorkspaceRoot })
     if (result.restored) clearArtifacts(sessionId)
