@@ -25,7 +25,7 @@ import {
 } from '../sessions/chat-state.ts'
 import { syncComposerForActiveSession } from '../sessions/composer-sync.ts'
 import { refreshHistoryList } from '../sessions/list/session-list.ts'
-import { loadChatFromGateway, refreshSessionAfterBackgroundTurn } from '../sessions/load-session.ts'
+import { loadChatFromGateway } from '../sessions/load-session.ts'
 import { invalidateSessionMessageCache, updateSessionMessageCache } from '../sessions/message-cache.ts'
 import { resolveSessionWorkspacePathSync } from '../sessions/session-workspace.ts'
 import { clearAgentContinueState, getAgentContinueState } from '../turn/continue-state.ts'
@@ -48,8 +48,6 @@ import { tellWhatIsLeft } from './set-aside-notice.ts'
 
 const LONG_TOAST_MS = 8000
 const JOB_SHOWN_CHARS = 200
-/** A question and its replies: a turn that was paused has two. */
-const NEWER_MESSAGES_READ = 4
 const REASON_LABELS: Partial<Record<string, LabelKey>> = {
   'not-latest': 'withdraw_not_latest',
   'not-finalized': 'withdraw_not_finalized',
@@ -81,10 +79,6 @@ export async function withdrawUserTurn(msgIndex: number) {
     place = await takeIdleSession(sessionId)
     if (!place) return showAgentToast(t('withdraw_not_now'), t('chat_taken'), { variant: 'info' })
     await replyBeingStored(sessionId) // right after a stop the reply has no id yet, and would stay behind
-    if (await hasNewerQuestion(sessionId, since)) {
-      await refreshSessionAfterBackgroundTurn(sessionId)
-      return showAgentToast(t('withdraw_not_now'), t('withdraw_not_latest'), { variant: 'info' })
-    }
     const undoTurnIds = undoTurnIdsOf(removed, pausedTurn)
     const hasWorked = undoTurnIds.length > 0 || removed.some(hasTrace)
     if (hasWorked) await offerToEndJobs(sessionId, question.created_at)
@@ -127,13 +121,6 @@ async function offerToEndJobs(sessionId: string, since = Date.now()) {
   const jobs = (await backgroundJobsOf(sessionId)).filter(({ startedAt }) => startedAt >= since)
   const commands = jobs.map(({ command }) => command.slice(0, JOB_SHOWN_CHARS)).join('\n')
   if (jobs.length && (await confirmDialog(t('withdraw_jobs', commands)))) await endJobs(sessionId, jobs)
-}
-
-/** Another window, or another program on the same data, may have gone on since, and the turn only looks like the last. */
-async function hasNewerQuestion(sessionId: string, shown: readonly ViewMessage[]) {
-  const lastKnown = shown.findLast(({ id }) => id)?.id
-  const recent = await gatewayCall('memory.messages_recent', { sessionId, limit: NEWER_MESSAGES_READ }).catch(() => [])
-  return lastKnown !== undefined && recent.some(({ id, role }) => role === 'user' && id > lastKnown)
 }
 
 /** The user may view another session by now. */

@@ -255,27 +255,6 @@ test('a picture for a model that cannot see fails the turn by name, and comes ba
   await until(() => page.locator('.attachment-name').allTextContents()).toEqual(['dot.png'])
 })
 
-test('a turn is not taken back from under a newer one of another program, which is shown instead', async () => {
-  const { page } = await startDesktop([{ text: 'One.' }])
-  await send(page, 'first')
-  await answered(page, 'One.')
-  const sessionId = await viewedSession(page)
-  for (const [role, content] of [
-    ['user', 'from afar'],
-    ['assistant', 'Two.'],
-  ] as const)
-    await ledger(page, 'memory.message_append', { sessionId, role, content })
-
-  const withdrawLast = async () => {
-    await page.locator('.msg-turn').last().hover()
-    await page.locator('[data-action=withdraw]').last().click()
-  }
-  await withdrawLast()
-  await until(() => questions(page)).toEqual(['first', 'from afar'])
-  expect(await toasts(page)).toContain('现在不能撤回')
-  expect((await stored(page)).texts).toEqual(['first', 'One.', 'from afar', 'Two.'])
-})
-
 test('who takes back the start of a job is asked whether it ends, and earlier jobs go on', async () => {
   const starts = (command: string) => ({ toolCalls: [{ name: 'host_exec', args: { command, detached: true } }] })
   const { page } = await startDesktop([starts('sleep 601'), { text: 'One.' }, starts('sleep 602'), { text: 'Two.' }])
