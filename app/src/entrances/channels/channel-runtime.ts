@@ -9,8 +9,8 @@ import { openReply } from './reply.ts'
 import { type InboundMessage, startWecomChannelClient, type WecomClient, type WecomState } from './wecom/client.ts'
 import type { ChannelAttachment } from './wecom/frames.ts'
 
-/** The whole group reads it, so it tells no paths or details. Waiting mends neither a refused key nor an empty account. */
-const GENERAL_FAILURE = '处理失败（原因已记入电脑端的日志）。再试还是不行的话，请这台电脑的用户处理。'
+/** The whole group reads it, so it tells no paths or details. */
+const GENERAL_FAILURE = '处理失败，原因已记入电脑端的日志。'
 
 /** Of the messages that wait. Anybody in a chat can send any number, and the disk is the user's: others come at their turn. */
 const FETCHED_AHEAD_MAX = 20

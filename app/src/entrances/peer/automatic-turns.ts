@@ -10,8 +10,8 @@ import type { PeerEnvelope } from '../../services/peer/wire.ts'
 import type { AgentService, AgentServiceEvent } from '../agent-service.ts'
 
 /** Stands first in the reply, so that half an answer does not pass for a whole one. */
-const UNFINISHED = '（这一轮没有做完，回答可能不完整；再来信可以让它接着做。）'
-const CUT_NOTE = '\n\n（回答太长，只传来了开头；全文在对方那台机器的会话里。）'
+const UNFINISHED = '（这一轮没有做完，回答可能不完整。）'
+const CUT_NOTE = '\n\n（回答太长，只传来了开头。）'
 
 interface PeerTurnRequest {
   peer: Sighting

@@ -32,7 +32,7 @@ test('pictures that cannot go are named to the model and the user, and the other
     '【用户附件】',
     '- notes.pdf (12001 bytes)',
     '  路径: /library/notes.pdf',
-    expect.stringContaining('副本，改它们不会改到用户自己的文件'),
+    expect.stringContaining('这些是副本'),
   ])
   expect(content).toEqual([
     { type: 'text', text: textForStorage },

@@ -125,7 +125,7 @@ test('a channel is set up, answers its chats in sessions and workspaces of their
     page.evaluate(`zolvia.channelsList().then(({ channels: [{ id }] }) =>
       zolvia.channelsUpdate({ id, workspacePath: ${JSON.stringify(workspacePath)} }))`)
   await setDefault(other)
-  expect((await chat(textFrom('bob', 'and now?'))).answer).toContain('请这台电脑的用户处理')
+  expect((await chat(textFrom('bob', 'and now?'))).answer).toContain('处理失败')
   await setDefault('')
   expect(wecom.sent('aibot_subscribe')).toHaveLength(3)
 

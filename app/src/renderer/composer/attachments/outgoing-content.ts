@@ -82,7 +82,7 @@ async function fileBlock(files: PendingAttachment[]): Promise<string> {
     lines.push(...(await filePreviewLines(file)))
   }
   // The file tools refuse to change a copy. A script that edits a Word file there succeeds, and the user finds nothing.
-  lines.push('（这些是用户附加时的副本，改它们不会改到用户自己的文件：改好的文件写到工作区，并告诉用户在哪里）')
+  lines.push('（这些是副本：改好的文件写到工作区，并告诉用户在哪里）')
   return lines.join('\n')
 }
 
