@@ -27,10 +27,9 @@ export const EXTENSION_PHRASES: Phrases = {
     '{} is no valid address of a database. It reads postgresql://user:password@host:5432/name, with special characters of the password as %XX (%40 for @)',
   '列出数据库里的模式（schema）和各自的表、视图数量。': 'The schemas, with their numbers of tables and views.',
   '列出表和视图：种类、估计行数、占用空间、注释。': 'The tables and views: kind, estimated rows, size, comment.',
-  '一张表或视图的列（类型、可否为空、默认值、注释）和它的键与约束，也包括别的表指向它的外键。':
+  '一张表或视图的列（类型、可否为空、默认值、注释）和它的键与约束，含别的表指向它的外键。':
     'The columns, keys and constraints of a table, and the foreign keys that point to it.',
-  '列出索引：定义、大小、自统计重置以来被扫描的次数。scans 为 0 的普通索引可能没有用（主键和唯一索引除外）。':
-    'The indexes: definition, size and how often each was used.',
+  '列出索引：定义、大小、自统计重置以来被扫描的次数。': 'The indexes: definition, size and how often each was used.',
   '执行一条只读查询。最多返回 {n} 行，最长 {n} 秒；写语句、多条语句和有副作用的函数会被拒绝。':
     'Runs one query that only reads, for at most {n} rows and {n} seconds.',
   '一条只读查询的执行计划。analyze=true 时会真的执行它，并给出实际耗时、行数和读取的块。':

@@ -84,8 +84,8 @@ export const PROGRAM_PHRASES: Phrases = {
   'zolvar-core 超时': 'zolvar-core timed out',
   会话账本打不开: 'The store of conversations can’t be opened',
   会话账本的一部分已损坏: 'A part of the store of conversations is damaged',
-  '会话账本被别的程序换成了另一个文件（{}），可能是恢复了备份，或是云盘同步':
-    'Another program has put another file in the place of the store of conversations ({}): a backup, or a synced folder',
+  '会话账本被别的程序换成了另一个文件（{}）':
+    'Another program has put another file in the place of the store of conversations ({})',
   '换掉之前的内容在 {}': 'What was there before lies in {}',
   '请退出程序再重新启动，才能继续': 'Quit the program and start it again to go on',
   '文件已损坏，副本在 {}': 'The file is damaged; a copy lies in {}',
