@@ -1,6 +1,6 @@
 // The one door through which other agents reach this machine. It learns who knocks and hands envelopes on; it decides nothing.
 import { once } from 'node:events'
-import type { IncomingMessage, ServerResponse } from 'node:http'
+import type { Server as HttpServer, IncomingMessage, ServerResponse } from 'node:http'
 import { createServer, type Server, type Socket } from 'node:net'
 import type { Duplex } from 'node:stream'
 import type { SecureContext, TLSSocket } from 'node:tls'
@@ -70,12 +70,11 @@ export function createPeerServer(
   onEnvelope: (peer: Sighting, env: PeerEnvelope) => Promise<Verdict>,
 ) {
   const { isTrusted } = store
-  const { createServer: createHttpServer } = process.getBuiltinModule('node:http') // an import would load all of `fetch` with it
-  const http = createHttpServer(answerHttp).on('upgrade', upgrade)
   const callers = new Set<Caller>()
   const strangers = createAllowance(STRANGER_CALLS, STRANGER_WINDOW_MS)
   let proof: Awaited<ReturnType<typeof store.tls>>
   let secureContext: SecureContext | undefined
+  let http: HttpServer
   let server: Server | undefined
   let boundPort = 0
 
@@ -193,6 +192,8 @@ export function createPeerServer(
   async function start() {
     const { peerPortBase: portBase, peerPortTryCount: portTryCount } = limits()
     proof = await store.tls()
+    const { createServer: createHttpServer } = process.getBuiltinModule('node:http') // not loaded where peers are off
+    http = createHttpServer(answerHttp).on('upgrade', upgrade)
     const lastPort = portBase + portTryCount - 1
     for (let port = portBase; port <= lastPort; port++) {
       const attempt = createServer(admit)
