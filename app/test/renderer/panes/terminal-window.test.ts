@@ -3,7 +3,7 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
-import { startDesktop } from '../../fixtures/desktop/desktop.ts'
+import { killIfThere, startDesktop } from '../../fixtures/desktop/desktop.ts'
 import { startSshServer, testSsh } from '../../fixtures/ssh/ssh-server.ts'
 import { until } from '../../fixtures/waiting.ts'
 import { answered, newChat, reload, rowOf, send, view, viewedSession } from '../sessions/session-steps.ts'
@@ -107,6 +107,24 @@ test('the end of a shell is told on return, and that of a session ends also what
   await view(page, session)
   await showPane(page, 'terminal')
   await until(() => output(page)).toMatch(/until .*\nbuilt\n.*\[进程已退出 code=4\]/s)
+
+  // What is typed on after a shell was lost is only the rest of a command.
+  await page.evaluate(() => {
+    const now = Date.now()
+    Date.now = () => now // no pause in the typing, however slow the machine
+  })
+  await page.click('#terminal-pane')
+  await page.keyboard.type('echo ')
+  await metaIs(page, '本机 · 已连接')
+  await until(async () => {
+    // A key that comes late begins another one.
+    for (const { pid, command } of app.processes()) if (command.includes('bash')) killIfThere(pid)
+    return page.textContent('#terminal-meta')
+  }).toBe('已断开')
+  await run(page, 'rm ~/go')
+  await shows(page, '整行没有执行')
+  await run(page, 'ls ~')
+  await until(() => output(page)).toMatch(/^go$/m)
 
   await run(page, 'sleep 600')
   const isSleeping = () => app.processes().some(({ command }) => command.startsWith('sleep 600'))

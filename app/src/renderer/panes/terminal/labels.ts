@@ -20,5 +20,9 @@ export const TERMINAL_LABELS = {
     '会话已失效（%s），输入未转发；点「重启」重建',
     'The shell is gone (%s) and got no input. Click “Restart” for a new one',
   ],
+  terminal_torn_line: [
+    '输入这一行时终端断开过，整行没有执行，请重新输入',
+    'The shell was lost while this line was typed, so it was not run. Please type it again',
+  ],
   terminal_write_failed: ['终端写入失败: %s', 'Could not write to the terminal: %s'],
 } satisfies Labels

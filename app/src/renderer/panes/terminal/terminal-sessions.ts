@@ -17,8 +17,12 @@ interface Terminal {
   shell: TerminalStartReply | null
   /** Output that came during a start: its answer tells whether the screen is cleared first. */
   early: string[] | null
+  /** Counts the shells that it has had. */
+  shellNumber: number
   /** The screen holds the last words of a shell that nobody has asked to end. They stay above those of the next one. */
   hasLastWords: boolean
+  /** Its shell number is 0 when it reached none. */
+  lastInput: { at: number; endsLine: boolean; shellNumber: number } | null
 }
 
 const STATE_LABELS = {
@@ -28,6 +32,9 @@ const STATE_LABELS = {
   disconnected: 'terminal_disconnected',
   failed: 'terminal_failed',
 } as const
+
+/** Who has not typed for so long begins anew. */
+const TYPING_PAUSE_MS = 2000
 
 const terminals = new Map<string, Terminal>()
 /** Starts, inputs and detachments reach the main process in the order in which they were asked for. */
@@ -49,7 +56,9 @@ function terminalOf(sessionId: string): Terminal {
     state: 'idle',
     shell: null,
     early: null,
+    shellNumber: 0,
     hasLastWords: false,
+    lastInput: null,
   })
   return terminalOf(sessionId)
 }
@@ -110,10 +119,14 @@ async function start(terminal: Terminal, force: boolean) {
   try {
     if (force) await bridge.terminalStop?.({ sessionId })
     if (force) early.length = 0 // the last words of the old shell
+    if (force) terminal.lastInput = null
     if (force) terminal.hasLastWords = false
     terminal.shell = await bridge.terminalStart({ sessionId, force })
     terminal.state = 'connected'
-    if (!terminal.shell.reattached) beginScreen(terminal, headingOf(terminal.shell))
+    if (!terminal.shell.reattached) {
+      terminal.shellNumber++
+      beginScreen(terminal, headingOf(terminal.shell))
+    }
     terminal.hasLastWords = false
   } catch (error) {
     terminal.state = 'failed'
@@ -159,14 +172,31 @@ export async function stopTerminalSession(sessionId: string) {
 
 // ---- Input -------------------------------------------------------------------------------------------------------
 
+/** The rest of a line that began in a shell which has gone: run by the next one, it would be another command. */
+function isTorn({ lastInput, shellNumber }: Terminal, typedAt: number) {
+  if (!lastInput || lastInput.endsLine || typedAt - lastInput.at > TYPING_PAUSE_MS) return false
+  return lastInput.shellNumber !== shellNumber
+}
+
+const endsLine = (data: string) => /[\r\n]$/.test(data) || data === '\x03' || data === '\x04'
+
 /** `dataFor` is asked once the shell is there, since the two kinds take different things. */
 export function writeTerminalInput(dataFor: (remote: boolean) => string | null) {
   const terminal = viewedTerminal()
+  const at = Date.now()
   followTerminalOutput(terminal.screen)
   void inOrder(async () => {
     if (terminal.state !== 'connected') await start(terminal, false)
-    const data = dataFor(Boolean(terminal.shell?.remote))
-    if (data && terminal.state === 'connected') await send(terminal, data)
+    const typed = dataFor(Boolean(terminal.shell?.remote))
+    if (!typed) return
+    const torn = isTorn(terminal, at)
+    if (torn && terminal.state === 'connected' && endsLine(typed))
+      show(terminal, `\r\n[${t('terminal_torn_line')}]\r\n`)
+    const data = torn ? (/[\r\n]*$/.exec(typed)?.[0] ?? '') : typed
+    const isLost = torn || terminal.state !== 'connected'
+    terminal.lastInput = { at, endsLine: endsLine(typed), shellNumber: isLost ? 0 : terminal.shellNumber }
+    if (!data || terminal.state !== 'connected') return
+    await send(terminal, data)
   })
 }
 
