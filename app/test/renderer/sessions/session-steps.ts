@@ -27,9 +27,9 @@ export async function view(page: Page, sessionId: string) {
   await settled(page)
 }
 
-export async function newChat(page: Page) {
+export async function newChat(page: Page, click: () => Promise<unknown> = () => page.click('#chat-new')) {
   const before = await viewedSession(page)
-  await page.click('#chat-new')
+  await click()
   await until(() => viewedSession(page)).not.toBe(before)
   // Answered after the calls that bind the new session, of which one waits for the other.
   await page.evaluate('zolvia.getWorkspace().then(() => zolvia.getWorkspace())')

@@ -13,7 +13,7 @@ import { gitRepo } from '../../fixtures/files/git-repo.ts'
 import { writeFiles } from '../../fixtures/files/write-files.ts'
 import { until } from '../../fixtures/waiting.ts'
 import { showPane, workIn } from '../panes/pane-steps.ts'
-import { answered, reload, send, textOfRequest, view, viewedSession } from '../sessions/session-steps.ts'
+import { answered, newChat, reload, send, textOfRequest, view, viewedSession } from '../sessions/session-steps.ts'
 import { NEVER, stored } from './turn-steps.ts'
 
 const PNG = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg=='
@@ -399,8 +399,10 @@ test('a planner run that a kill cut off says at the next start that it can go on
 
   // To go on, and to another conversation at once: the run has not begun, and can still go on there.
   const asked = await viewedSession(app.page)
-  await app.page.evaluate(
-    `document.querySelector('.msg-continue-row button').click(), document.getElementById('chat-new').click()`,
+  await newChat(app.page, () =>
+    app.page.evaluate(
+      `document.querySelector('.msg-continue-row button').click(), document.getElementById('chat-new').click()`,
+    ),
   )
   await view(app.page, asked)
   await app.page.waitForSelector('.msg-continue-row')
