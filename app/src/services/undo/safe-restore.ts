@@ -131,7 +131,12 @@ export async function restoreSafely(
     const there = standing.get(path)
     const keptIn = there && !isExpendable(there) ? folder : undefined
     const mode = wanted?.mode ?? modeOf(found.get(path)) ?? (wanted?.bytes && USUAL_MODE)
-    return { path, from, mode, found: there?.found, keptIn, keepsNames: there && hasOwnNames(there, proof) }
+    return { path, from, mode, found: there?.found, keptIn, keepsNames: there && hasOwnNames(there) }
+  }
+  /** It then keeps them. But a command may have linked another file to its path, or this one to that of another. */
+  function hasOwnNames({ path, wanted, found: { kind, names, inode } }: Occupied) {
+    if (kind !== 'file' || names === 1 || proof.written.get(path)?.inode !== inode) return false
+    return steps.every((step) => found.get(step.path)?.inode !== inode || step.wanted?.id === wanted?.id)
   }
   const arrivals = due.filter(({ path, wanted }) => wanted && isOpen(path))
   await work.oneByOne(
@@ -242,10 +247,6 @@ function judgeBy({ written, kept }: Proof, coming: readonly RestoreStep[]) {
     return Boolean(id) && (isOwnText(written.get(path), id) || safe.has(id))
   }
 }
-
-/** It then keeps them. But a command may have linked another file to its path. */
-const hasOwnNames = ({ path, found }: Occupied, { written }: Proof) =>
-  found.kind === 'file' && found.names > 1 && written.get(path)?.inode === found.inode
 
 /** A file that the tools wrote under several names gets one content, the first and so the oldest. */
 function withOldestContent(steps: readonly RestoreStep[], found: ReadonlyMap<string, Identified>, { written }: Proof) {
