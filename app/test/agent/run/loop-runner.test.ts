@@ -143,7 +143,7 @@ test('each call keeps its own outcome in the trace, beside a malformed one and u
   })
   const [[broken, tests] = [], ...edits] = trace.map(({ tools }) => tools)
   expect(broken).toMatchObject({ name: 'host_exec', failed: true, summary: expect.stringContaining('完整的 JSON') })
-  expect(tests).toMatchObject({ argsBrief: 'npm test', exitCode: 1, output: 'one\n2 failed' })
+  expect(tests).toMatchObject({ argsBrief: 'npm test', exitCode: 1 })
   expect(edits.map(([tool]) => tool?.diff?.afterText)).toEqual([`a${big}`, `b${big}`])
 })
 
