@@ -100,7 +100,7 @@ const turnEndRow: BenchRow = {
       hasForeignCommits: false,
     }
     repository.change()
-    const nobodyElse = { heldPaths: [], ownPaths: new Set<string>(), writtenByOthers: new Map(), wasAtWork: () => true }
+    const nobodyElse = { heldPaths: [], ownWrites: new Map(), writtenByOthers: new Map(), wasAtWork: () => true }
     return await measureByTurns(
       () => captureTurnEnd(target, createLocalDisk(root), turn, nobodyElse),
       () => run('git', ['status', '--porcelain'], { cwd: root }),

@@ -143,7 +143,7 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
     const disk = deps.openUndoDisk(record)
     const gitEnd = await captureTurnEnd(target, disk, turn, {
       heldPaths,
-      ownPaths: new Set(record.writes?.map(({ path }) => path)),
+      ownWrites: new Map(record.writes?.map(({ path, id }) => [path, id])),
       writtenByOthers: turnUndo.writesOfOthers(record),
       wasAtWork: await deps.readWorkTimes(record, disk),
     }).catch(() => null)

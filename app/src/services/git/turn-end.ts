@@ -1,7 +1,15 @@
 // What a turn has changed in a repository, noted when it ends: whatever changes later is the user's.
 import { TERMINALS_REL, TOOL_OUTPUT_REL } from '../../foundation/home/host-sidecar.ts'
 import { WORKTREES_DIR } from '../../foundation/workspace/own-folder.ts'
-import { foldersAbove, identify, listChangedSince, survey, type UndoDisk, withoutEndSlash } from '../undo/undo-disk.ts'
+import {
+  type Found,
+  foldersAbove,
+  identify,
+  listChangedSince,
+  survey,
+  type UndoDisk,
+  withoutEndSlash,
+} from '../undo/undo-disk.ts'
 import { ROOT_ITSELF, readGitStatus } from './git-status.ts'
 import type { GitTarget } from './git-target.ts'
 import {
@@ -89,8 +97,8 @@ export function pathsBesideTree({ gitUntrackedAtStart, gitStart, gitTracked }: G
 export interface TurnEndOptions {
   /** They have changed too, and the record holds their former content. */
   heldPaths: readonly string[]
-  /** What the turn's tools have written. */
-  ownPaths: ReadonlySet<string>
+  /** What the turn's tools wrote last, by path. */
+  ownWrites: ReadonlyMap<string, string>
   /** What the tools of other conversations wrote last, by path. */
   writtenByOthers: ReadonlyMap<string, string>
   /** Whether a command was at work at that time of the disk's clock. */
@@ -220,27 +228,29 @@ async function listForeign(
   disk: UndoDisk,
   paths: string[],
   startedAt: number,
-  { heldPaths, ownPaths, writtenByOthers, wasAtWork }: TurnEndOptions,
+  { heldPaths, ownWrites, writtenByOthers, wasAtWork }: TurnEndOptions,
 ): Promise<Set<string>> {
-  const asked = [...new Set([...paths, ...heldPaths])].filter((path) => !ownPaths.has(path))
-  const { found } = await survey(disk, [...asked.map(withoutEndSlash), ...ownPaths])
+  const asked = [...new Set([...paths, ...heldPaths])].filter((path) => !ownWrites.has(path))
+  const { found } = await survey(disk, [...asked.map(withoutEndSlash), ...ownWrites.keys()])
   // By another name of a file the turn's tools have written this one too.
   const ownFiles = new Set(
     found
       .entries()
-      .filter(([path, { names }]) => names > 1 && ownPaths.has(path))
+      .filter(([path, { names }]) => names > 1 && ownWrites.has(path))
       .map(([, { inode }]) => inode),
   )
-  const byOthers = asked.filter((path) => found.has(path) && writtenByOthers.has(path))
-  const ofTools = await identify(disk, new Map(byOthers.map((path) => [path, found.get(path)!])))
+  const isWrittenBeside = ({ writtenAt }: Found) => writtenAt >= startedAt && !wasAtWork(writtenAt)
+  const inDoubt = found
+    .entries()
+    .filter(([path, it]) => !ownWrites.has(path) && (writtenByOthers.has(path) || isWrittenBeside(it)))
+  const known = await identify(disk, new Map(inDoubt))
+  // A command has moved what the tools wrote.
+  const movedIds = new Set([...ownWrites].filter(([path]) => !found.has(path)).map(([, id]) => id))
   return new Set(
     asked.filter((path) => {
-      const it = found.get(withoutEndSlash(path))
+      const it = known.get(withoutEndSlash(path))
       if (!it || ownFiles.has(it.inode)) return false
-      return (
-        (it.writtenAt >= startedAt && !wasAtWork(it.writtenAt)) ||
-        (ofTools.has(path) && ofTools.get(path)?.id === writtenByOthers.get(path))
-      )
+      return (isWrittenBeside(it) && !movedIds.has(it.id)) || it.id === writtenByOthers.get(path)
     }),
   )
 }

@@ -210,7 +210,7 @@ async function play(seed: number, startProgram: StartProgram, programs: 1 | 2 = 
   expect(faults, JSON.stringify({ ...told, outcome })).toEqual([])
 }
 
-test.for(seedsOf(process.env['UNDO_SEEDS'] ?? '1-9,405,442,806,1022,7244,20430,30003,30049,502025,920022,2101161'))(
+test.for(seedsOf(process.env['UNDO_SEEDS'] ?? '1-9,405,442,806,1022,7244,20430,30003,30049,502025,920022,2101161,2400220'))(
   'a random turn is taken back: seed %i',
   (seed) =>
     play(seed, async (userDataPath, root) => {
