@@ -240,17 +240,18 @@ async function listForeign(
       .map(([, { inode }]) => inode),
   )
   const isWrittenBeside = ({ writtenAt }: Found) => writtenAt >= startedAt && !wasAtWork(writtenAt)
+  // A command has moved what the tools wrote.
+  const movedIds = new Set([...ownWrites].filter(([path, id]) => id && !found.has(path)).map(([, id]) => id))
   const inDoubt = found
     .entries()
-    .filter(([path, it]) => !ownWrites.has(path) && (writtenByOthers.has(path) || isWrittenBeside(it)))
-  const known = await identify(disk, new Map(inDoubt))
-  // A command has moved what the tools wrote.
-  const movedIds = new Set([...ownWrites].filter(([path]) => !found.has(path)).map(([, id]) => id))
+    .filter(([path, it]) => writtenByOthers.has(path) || (movedIds.size > 0 && isWrittenBeside(it)))
+  const known = await identify(disk, new Map(inDoubt)) // others may have written thousands meanwhile, and each is read
   return new Set(
     asked.filter((path) => {
-      const it = known.get(withoutEndSlash(path))
+      const it = found.get(withoutEndSlash(path))
       if (!it || ownFiles.has(it.inode)) return false
-      return (isWrittenBeside(it) && !movedIds.has(it.id)) || it.id === writtenByOthers.get(path)
+      const id = known.get(withoutEndSlash(path))?.id ?? ''
+      return (isWrittenBeside(it) && !movedIds.has(id)) || id === writtenByOthers.get(path)
     }),
   )
 }
