@@ -12,12 +12,19 @@ import {
   currentBundleOf,
 } from '../src/foundation/base/run-program.ts'
 
-/** The hosts come in pieces, which are loaded as they are needed; the others are small. */
-export const PROGRAMS = [
+interface Program {
+  entry: string
+  /** The hosts come in pieces, which are loaded as they are needed; the others are small. */
+  splitting?: true
+  /** Runs before any piece is loaded. */
+  start?: string
+}
+
+export const PROGRAMS: Program[] = [
   { entry: 'main/main-entry.ts', splitting: true },
-  { entry: 'headless/launch.ts', splitting: false },
-  { entry: 'headless/main.ts', splitting: true },
-  { entry: 'zolvar-core/main.ts', splitting: false },
+  { entry: 'headless/launch.ts' },
+  { entry: 'headless/main.ts', splitting: true, start: 'headless/commands.ts' },
+  { entry: 'zolvar-core/main.ts' },
 ]
 /** A program that is still running loads further pieces of the bundle that it was started from. */
 const KEEP_REPLACED_MS = 3 * 24 * 60 * 60_000
@@ -37,7 +44,7 @@ function withLeanBuiltins(code: string) {
 }
 
 /** A module finds files from the place of its source, also when it runs in a bundle. */
-function readSources(entry: string, outdir: string): Plugin {
+function readSources({ entry, start }: Program, outdir: string): Plugin {
   function rewrite(file: string) {
     const place = (to: string) => JSON.stringify(`/${between(outdir, to)}`)
     const pathTo = (to: string) => `process.getBuiltinModule('node:path').join(import.meta.dirname, ${place(to)})`
@@ -50,9 +57,20 @@ function readSources(entry: string, outdir: string): Plugin {
     const code = readFileSync(file, 'utf8').replace(/import\.meta\.(\w+)/g, (all, name: string) => values[name] ?? all)
     return withLeanBuiltins(code)
   }
+  // The bundler makes a file of each set of modules that the same pieces share. A piece that imports the start, which has
+  // long run by then, shares all of it: so the start is one file to load, and not thirty.
+  const startAgain = start ? `\nimport ${JSON.stringify(path.join(APP_ROOT, 'src', start))}` : ''
   return {
     name: 'read-sources',
-    setup: ({ onLoad }) => onLoad({ filter: /\.ts$/ }, (file) => ({ contents: rewrite(file.path), loader: 'ts' })),
+    setup({ onResolve, onLoad }) {
+      onResolve({ filter: /^\..*\.ts$/ }, ({ kind, resolveDir, path: to }) =>
+        kind === 'dynamic-import' ? { path: path.join(resolveDir, to), pluginData: startAgain } : null,
+      )
+      onLoad({ filter: /\.ts$/ }, ({ path: file, pluginData: more = '' }) => ({
+        contents: rewrite(file) + more,
+        loader: 'ts',
+      }))
+    },
   }
 }
 
@@ -70,7 +88,8 @@ function removeReplaced(folder: string) {
   for (const time of times) if (time < inUseSince) rmSync(`${folder}/${time}`, { recursive: true, force: true })
 }
 
-async function buildProgram({ entry, splitting }: (typeof PROGRAMS)[number]) {
+async function buildProgram(program: Program) {
+  const { entry, splitting } = program
   if (currentBundleOf(entry)) return
   const startedAt = Date.now()
   const outdir = path.join(bundleFolderOf(entry), String(startedAt))
@@ -85,7 +104,7 @@ async function buildProgram({ entry, splitting }: (typeof PROGRAMS)[number]) {
     format: 'esm',
     platform: 'node',
     packages: 'external',
-    plugins: [readSources(entry, outdir)],
+    plugins: [readSources(program, outdir)],
     // Less to read and to compile. Names stay, and lines stay short, so that a stack still tells where it failed.
     minifyWhitespace: true,
     minifySyntax: true,

@@ -1,6 +1,7 @@
 // Runs the agent service's tasks in this process, where there is no window to hand them to.
 import { createPlanRunTrace } from '../agent/plans/plan-run-trace.ts'
 import type { AgentServiceTask } from '../agent/turn/agent-service-task.ts'
+import { runMainTurn } from '../agent/turn/main-turn.ts'
 import { fieldsOf, messageOf, stackOf } from '../foundation/base/unknown-value.ts'
 import type { GatewayCaller } from '../gateway/methods.ts'
 import type { AgentService } from './agent-service.ts'
@@ -43,7 +44,6 @@ export function createLocalExecutor(deps: LocalExecutorDeps) {
     }
 
     try {
-      const { runMainTurn } = await import('../agent/turn/main-turn.ts')
       const { aborted, stopReason, content, trace, runId } = await runMainTurn({
         ...deps.turnContext(),
         sessionId,

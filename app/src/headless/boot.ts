@@ -9,6 +9,7 @@ import type { CoreChild } from '../foundation/core-client/core-process.ts'
 import { zolvarDefaultWorkspaceDir } from '../foundation/home/agent-home.ts'
 import { resolveUserDataDir } from '../foundation/home/user-data-dir.ts'
 import type { HeadlessLogger } from './log.ts'
+import { assembleServices } from './services.ts'
 
 /** For the log only: nothing consults it. */
 export const UNAVAILABLE_CAPABILITIES: readonly string[] = Object.freeze([
@@ -54,8 +55,11 @@ export async function bootHeadless(options: BootOptions) {
 
   const core = startCore(userData, log.info, options.coreChild)
   if (!core && options.requireCore !== false) throw coreMissing()
-  const { assembleServices } = await import('./services.ts') // most of the program, loaded while the core starts
-  return assembleServices({ ...options, userData, workspacePath, core })
+  const booted = await assembleServices({ ...options, userData, workspacePath, core })
+  log.info(`工作空间：${workspacePath}`)
+  log.info(`数据目录：${userData}`)
+  log.info(`无窗口模式不可用的能力：${UNAVAILABLE_CAPABILITIES.join('、')}`)
+  return booted
 }
 
 function makeDir(path: string, option: string, mode?: number): string {

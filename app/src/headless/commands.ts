@@ -2,7 +2,8 @@
 
 import { resolve } from 'node:path'
 import type { LoopPhaseListener } from '../agent/run/loop-runner.ts'
-import type { MainTurnContext } from '../agent/turn/main-turn.ts'
+import { type MainTurnContext, runMainTurn } from '../agent/turn/main-turn.ts'
+import { resolveTurnModel } from '../agent/turn/turn-model.ts'
 import { codedError } from '../foundation/base/coded-error.ts'
 import { onEndingSignal } from '../foundation/base/ending-signals.ts'
 import { fieldsOf } from '../foundation/base/unknown-value.ts'
@@ -97,23 +98,18 @@ function leanPhaseData(data: unknown): Record<string, unknown> {
 }
 
 type CommandOptions = CliOptions & Pick<BootOptions, 'coreChild'>
-type Turns = typeof import('../agent/turn/main-turn.ts')
-type Body = (boot: HeadlessBoot, turns: Turns, signal: AbortSignal) => Promise<number>
+type Body = (boot: HeadlessBoot, signal: AbortSignal) => Promise<number>
 
 /**
  * Boots, runs the body and stops, whatever happens. A signal first ends the turn and its commands, which the system would
  * leave running, and then the process in the system's usual way.
  */
 async function withServices(opts: CommandOptions, log: HeadlessLogger, body: Body): Promise<number> {
-  // The boot comes first: it starts the core, which needs its time.
-  const [boot, turns] = await Promise.all([
-    bootHeadless({ ...opts, log, isBrief: true }),
-    import('../agent/turn/main-turn.ts'),
-  ])
+  const boot = await bootHeadless({ ...opts, log, isBrief: true })
   const ending = new AbortController()
   const stopListening = onEndingSignal((signal) => ending.abort(signal))
   try {
-    return await body(boot, turns, ending.signal)
+    return await body(boot, ending.signal)
   } finally {
     await boot.stop()
     stopListening()
@@ -126,12 +122,7 @@ type TerminalTurn = Pick<MainTurnContext, 'sessionId' | 'signal' | 'sink' | 'onP
 }
 
 /** Where the settings may be at fault, it says which and where they are: at once, for the retries go on for long. */
-async function playTurn(
-  turns: Turns,
-  boot: HeadlessBoot,
-  { model, route }: CliOptions,
-  { text, ...turn }: TerminalTurn,
-) {
+async function playTurn(boot: HeadlessBoot, { model, route }: CliOptions, { text, ...turn }: TerminalTurn) {
   const { userData, workspacePath } = boot
   let hasAnswered = false
   const onPhase: LoopPhaseListener = (...event) => {
@@ -143,7 +134,7 @@ async function playTurn(
     logStream.write(`${data.error}。${advice}正在自动重试…\n`)
   }
   try {
-    return await turns.runMainTurn({
+    return await runMainTurn({
       ...boot.turnContext(),
       ...turn,
       workspacePath,
@@ -160,8 +151,7 @@ async function playTurn(
 }
 
 /** Reads settings only, so that an incomplete configuration costs no session. */
-async function requireModel({ userData }: HeadlessBoot, { route, model }: CliOptions) {
-  const { resolveTurnModel } = await import('../agent/turn/turn-model.ts')
+function requireModel({ userData }: HeadlessBoot, { route, model }: CliOptions) {
   try {
     resolveTurnModel({ userData, route, model })
   } catch (error) {
@@ -184,15 +174,15 @@ async function tellEndOfCommand(_name: string, _args: object, result: unknown) {
 
 function run(opts: CommandOptions, log: HeadlessLogger): Promise<number> {
   const { text, json, sessionId: wanted } = opts
-  return withServices(opts, log, async (boot, turns, signal) => {
-    await requireModel(boot, opts)
+  return withServices(opts, log, async (boot, signal) => {
+    requireModel(boot, opts)
     await requireFolderOf(boot, opts)
     const title = text.slice(0, RUN_TITLE_CHARS)
     const sessionId = await ensureSession(boot.gateway, { sessionId: wanted, workspacePath: boot.workspacePath, title })
     const sink = json
       ? createTerminalSink(null, (delta) => writeEvent({ type: 'delta', text: delta }))
       : createTerminalSink(replyStream)
-    const { runId, aborted, content, stopReason, isShort } = await playTurn(turns, boot, opts, {
+    const { runId, aborted, content, stopReason, isShort } = await playTurn(boot, opts, {
       sessionId,
       text,
       signal,
@@ -216,7 +206,7 @@ function run(opts: CommandOptions, log: HeadlessLogger): Promise<number> {
 // ---- repl ------------------------------------------------------------------------------------------------------------
 
 function repl(opts: CommandOptions, log: HeadlessLogger): Promise<number> {
-  return withServices(opts, log, async (boot, turns, signal) => {
+  return withServices(opts, log, async (boot, signal) => {
     const { gateway, workspacePath } = boot
     const { createLineReader, textOfLine } = await import('./terminal-input.ts')
     const reader = createLineReader(PROMPT)
@@ -258,7 +248,7 @@ function repl(opts: CommandOptions, log: HeadlessLogger): Promise<number> {
       turn = new AbortController()
       const sink = createTerminalSink(replyStream)
       try {
-        const { aborted, content } = await playTurn(turns, boot, opts, {
+        const { aborted, content } = await playTurn(boot, opts, {
           sessionId,
           text,
           signal: turn.signal,
@@ -274,7 +264,7 @@ function repl(opts: CommandOptions, log: HeadlessLogger): Promise<number> {
     }
 
     try {
-      await requireModel(boot, opts)
+      requireModel(boot, opts)
       await requireFolderOf(boot, opts)
       let sessionId = await ensureSession(gateway, { sessionId: opts.sessionId, workspacePath })
       log.info(`会话：${sessionId}（/exit 退出；跑动中 Ctrl-C 中止本轮，空闲时 Ctrl-C 退出）`)

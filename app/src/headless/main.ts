@@ -5,6 +5,7 @@ import { APP_VERSION } from '../foundation/base/app-version.ts'
 import { takeLauncherNotes } from '../foundation/base/ending-signals.ts'
 import { codeOf, messageOf } from '../foundation/base/unknown-value.ts'
 import type { CoreChild } from '../foundation/core-client/core-process.ts'
+import { generateKeyFile } from '../foundation/home/secret-storage.ts'
 import { parseCliArgs, USAGE } from './cli-args.ts'
 import { EXIT_CONFIG, EXIT_FAILED, EXIT_OK, SERVICE_COMMANDS } from './commands.ts'
 import { createLogger } from './log.ts'
@@ -22,8 +23,7 @@ const CONFIG_CODES: ReadonlySet<unknown> = new Set([
 /** A pipe needs a moment to take what was written last. */
 const DRAIN_MS = 10
 
-async function generateKey(out: string): Promise<number> {
-  const { generateKeyFile } = await import('../foundation/home/secret-storage.ts')
+function generateKey(out: string): number {
   const file = resolve(generateKeyFile(out))
   stdout.write(`已生成凭据密钥：${file}（权限 0600）\n把它的路径写进服务环境：ZOLVAR_SECRET_KEY_FILE=${file}\n`)
   return EXIT_OK

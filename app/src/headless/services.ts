@@ -17,7 +17,7 @@ import { onFileMistake } from '../foundation/home/hand-written-file.ts'
 import { createSecretStorage } from '../foundation/home/secret-storage.ts'
 import { describeLocalGatewayEndpoint, isEndpointListening } from '../gateway/endpoint.ts'
 import type { LocalGateway } from '../gateway/local-gateway.ts'
-import { type BootOptions, UNAVAILABLE_CAPABILITIES } from './boot.ts'
+import type { BootOptions } from './boot.ts'
 import type { WebUi } from './web/web-ui.ts'
 
 /** For the stopped tasks to note their end in their sessions. */
@@ -139,10 +139,6 @@ export async function assembleServices(options: HeadlessServiceOptions) {
       await services.stop()
     }
     if (options.web) web = await (await import('./web/web-ui.ts')).startWebUi(booted, options)
-
-    log.info(`工作空间：${workspacePath}`)
-    log.info(`数据目录：${userData}`)
-    log.info(`无窗口模式不可用的能力：${UNAVAILABLE_CAPABILITIES.join('、')}`)
 
     return { ...booted, plans, mobileBridge: web?.mobileBridge ?? null, stop }
   } catch (error) {

@@ -22,6 +22,7 @@ test('a program runs from its bundle, and from its sources as soon as one of the
   writeFiles(app, {
     'src/headless/main.ts': MAIN,
     [edited]: wordModule('old'),
+    'src/headless/commands.ts': '',
     'src/headless/launch.ts': '',
     'src/zolvar-core/main.ts': '',
     'src/main/main-entry.ts': '',
