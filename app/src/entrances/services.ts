@@ -7,7 +7,7 @@ import type { ToolServices } from '../agent/main-tools/main-tool.ts'
 import { readLastPlanRuns } from '../agent/plans/plans-file.ts'
 import { setLoopRunnerLog } from '../agent/run/loop-runner.ts'
 import { setMutateQueueLog } from '../agent/tool-calls/mutate-queue.ts'
-import { createMainToolBridge } from '../agent/tool-calls/tool-bridge-main.ts'
+import type { MainToolBridge } from '../agent/tool-calls/tool-bridge-main.ts'
 import type { MainTurnContext } from '../agent/turn/main-turn.ts'
 import { shareSessionsOf, strangersTurnIn } from '../agent/turn/session-turns.ts'
 import { restrictAccess } from '../foundation/base/restrict-access.ts'
@@ -96,8 +96,6 @@ export function createServices({ userData, log, secretStorage, coreBridge, gatew
   const toolServices: ToolServices = {
     mcpRuntime: mcp.runtime,
     mcpManager: mcp.manager,
-    loadWorktreeActions: async () =>
-      (await import('../gateway/worktree/worktree-actions.ts')).createWorktreeActions(gateway),
   }
   const sharedMemory = createSharedMemoryService({ userData, secretStorage, log, embedding: createEmbeddingClient })
   void sharedMemory.probe()
@@ -109,9 +107,18 @@ export function createServices({ userData, log, secretStorage, coreBridge, gatew
     sharedMemory,
   }
 
-  /** A new one for each turn. Without a page, the tools of pages fail at once. */
-  const createToolBridge = (windowPage?: RequestingPage | null) =>
-    createMainToolBridge({ ...toolServices, gateway, windowPage, userDataPath: userData })
+  /**
+   * A new one for each turn. Without a page, the tools of pages fail at once. It is made at the first call: the tools are a
+   * large part of the program, and no request waits for them.
+   */
+  function createToolBridge(windowPage?: RequestingPage | null): Pick<MainToolBridge, 'executeAgentTool'> {
+    let bridge: Promise<MainToolBridge> | undefined
+    async function load() {
+      const { createMainToolBridge } = await import('../agent/tool-calls/tool-bridge-main.ts')
+      return createMainToolBridge({ ...toolServices, gateway, windowPage, userDataPath: userData })
+    }
+    return { executeAgentTool: async (...call) => (await (bridge ??= load())).executeAgentTool(...call) }
+  }
 
   let stopping: Promise<void> | undefined
 

@@ -2,7 +2,7 @@
 
 import type { LocalGateway } from '../../gateway/local-gateway.ts'
 import type { SshActions } from '../../gateway/ssh/ssh-actions.ts'
-import type { WorktreeActions } from '../../gateway/worktree/worktree-actions.ts'
+import type { WorktreeGateway } from '../../gateway/worktree/worktree-actions.ts'
 import type { PhoneLine } from '../../services/cameras/phone-camera.ts'
 import type { McpCredentialRequest, McpManager } from '../../services/mcp/manage.ts'
 import type { McpRuntime } from '../../services/mcp/runtime.ts'
@@ -27,7 +27,8 @@ export type MainToolHandlers = Partial<Record<ToolName, MainToolHandler>>
 export type ToolGateway = Pick<
   LocalGateway,
   'invokeRpc' | 'getPermissions' | 'getSandboxMode' | 'sandboxGuard' | 'runAsCommandOfTurn'
->
+> &
+  WorktreeGateway
 
 /** Of the coordinator, what the tools use. */
 export interface ToolPeers
@@ -66,7 +67,6 @@ export type CapabilityRequestMessage = SwitchRequest | ({ kind: 'mcpCredential' 
 export interface ToolServices {
   mcpRuntime: Pick<McpRuntime, 'listAgentTools' | 'lookupToolSchema' | 'callAgentTool'>
   mcpManager: McpManager
-  loadWorktreeActions(): Promise<WorktreeActions>
   sshActions?: SshActions
   getMobileBridge?: () => PhoneLine
   getPetBridge?: () => PetBridge

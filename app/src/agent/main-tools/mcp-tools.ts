@@ -9,6 +9,7 @@ import { HIDDEN_ARGUMENT } from '../../foundation/messages/secret-arguments.ts'
 import type { SandboxRefusal } from '../../gateway/sandbox/sandbox-policy.ts'
 import type { McpListing } from '../../services/mcp/runtime.ts'
 import { type McpToolEntry, mcpCandidate, slimMcpInputSchema } from '../../services/mcp/schema-slim.ts'
+import { recallAgentTools } from '../../services/recall/tool-vector-index.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
 import type { MainToolDeps, MainToolHandlers } from './main-tool.ts'
 import { refusal } from './refusal.ts'
@@ -38,7 +39,6 @@ export function createMcpHandlers(shared: MainToolDeps): MainToolHandlers {
   /** A recall that fails or finds nothing leaves the plain search for the words. */
   async function findNames(tools: McpToolEntry[], query: string, limit: number): Promise<string[]> {
     const candidates = tools.map(mcpCandidate)
-    const { recallAgentTools } = await import('../../services/recall/tool-vector-index.ts')
     const recalled = await recallAgentTools(userDataPath, { candidates, query, limit }).catch(() => null)
     const has = (text: string) => text.toLowerCase().includes(query.toLowerCase())
     const hits = recalled?.tools.length

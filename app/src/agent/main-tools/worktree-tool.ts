@@ -1,7 +1,12 @@
 // The `worktree` tool: the model's road to the actions that the window's worktree pages take.
 
 import { listOf, messageOf, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
-import type { OfRun, OfTurn, WorktreeActions } from '../../gateway/worktree/worktree-actions.ts'
+import {
+  createWorktreeActions,
+  type OfRun,
+  type OfTurn,
+  type WorktreeActions,
+} from '../../gateway/worktree/worktree-actions.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
 import type { MainToolDeps, MainToolHandlers } from './main-tool.ts'
 import { refusal } from './refusal.ts'
@@ -47,9 +52,11 @@ const textsOf = (value: unknown) => (typeof value === 'string' && value ? [value
 const GIVES_UP = ['cleanup_run', 'remove']
 const IN_REVIEW = '这次运行的改动还在「变更」里等用户审核，没有清理'
 
-export function createWorktreeToolHandlers({ loadWorktreeActions, gateway }: MainToolDeps): MainToolHandlers {
+export function createWorktreeToolHandlers({ gateway }: MainToolDeps): MainToolHandlers {
+  const actions = createWorktreeActions(gateway)
+
   /** Of any conversation: what its user has not looked at yet is not the agent's to put away. */
-  async function isInReview(actions: WorktreeActions, { runId, sessionId }: OfRun, path: string) {
+  async function isInReview({ runId, sessionId }: OfRun, path: string) {
     const { plans } = await gateway.invokeRpc('agent.plans_in_review', {})
     const plan = plans.find((waiting) => waiting.runId === runId?.trim() || path.split(/[\\/]/).includes(waiting.runId))
     if (!plan) return false
@@ -68,8 +75,7 @@ export function createWorktreeToolHandlers({ loadWorktreeActions, gateway }: Mai
         return refusal('SANDBOX_DENIED', `当前沙箱为只读档，worktree ${action} 会改动仓库，已拒绝`)
       try {
         const run = { sessionId, undoTurnId, runId: textOf(args.runId) }
-        const actions = await loadWorktreeActions()
-        if (GIVES_UP.includes(action) && (await isInReview(actions, run, trimmed(args.path))))
+        if (GIVES_UP.includes(action) && (await isInReview(run, trimmed(args.path))))
           return refusal('RUN_IN_REVIEW', IN_REVIEW)
         const result = await act(actions, args, run)
         return action in LISTINGS ? { action, ...result } : { ok: result.ok, action, result }

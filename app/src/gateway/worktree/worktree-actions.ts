@@ -66,12 +66,12 @@ const RUN_IN_USE = '该 run 仍在执行，请先停止它'
 
 export type WorktreeActions = ReturnType<typeof createWorktreeActions>
 
-export function createWorktreeActions(
-  gateway: Pick<
-    LocalGateway,
-    'getWorkspace' | 'getWorkspaceTarget' | 'hydrateSessionWorkspaceContext' | 'turnUndo' | 'userDataPath'
-  >,
-) {
+export type WorktreeGateway = Pick<
+  LocalGateway,
+  'getWorkspace' | 'getWorkspaceTarget' | 'hydrateSessionWorkspaceContext' | 'turnUndo' | 'userDataPath'
+>
+
+export function createWorktreeActions(gateway: WorktreeGateway) {
   const { userDataPath } = gateway
 
   function resolveWorktreeRepoContext({ sessionId }: OfSession): { ok: true; repoPath: string } | ActionFailure {

@@ -26,7 +26,7 @@ export interface AgentIpcDeps extends ChatSegmentDeps {
   sessionRuns: SessionRuns
   listMcpServers(): readonly McpServerEntry[]
   sharedMemory: SharedMemoryService
-  createToolBridge(page: RequestingPage): MainToolBridge
+  createToolBridge(page: RequestingPage): Pick<MainToolBridge, 'executeAgentTool'>
 }
 
 export async function pingCore(core: CoreBridge | null, method: 'agent.ping' | 'planner.ping') {

@@ -32,7 +32,7 @@ function startIn(workspace: string, gateway = gatewayWithoutCore()) {
   onTestFinished(() => gateway.turnUndo.flush())
   gateway.setSessionWorkspaceContext('s', workspace)
   const actions = createWorktreeActions(gateway)
-  const { worktree } = createMainToolHandlers({ ...toolServices(gateway), loadWorktreeActions: async () => actions })
+  const { worktree } = createMainToolHandlers(toolServices(gateway))
   return {
     gateway,
     actions,
