@@ -50,7 +50,7 @@ export function createDispatch({ findMethod, write, log }: DispatchDeps) {
   const send = (message: CoreMessage) => write(`${JSON.stringify(message)}\n`)
 
   async function run(request: OpenRequest, method: string, params: object): Promise<void> {
-    const startedAt = performance.now()
+    const startedAt = Date.now() // the exact clock is a module to load before the first answer
     open.set(request.id, request)
     try {
       const handler = findMethod(method)
@@ -61,7 +61,7 @@ export function createDispatch({ findMethod, write, log }: DispatchDeps) {
       send({ id: request.id, error: errorDataOf(error) })
     }
     open.delete(request.id)
-    const elapsed = Math.round(performance.now() - startedAt)
+    const elapsed = Date.now() - startedAt
     if (elapsed >= rpc.slowLogMs) log(`RPC_SLOW ${method} ${elapsed}ms (id=${request.id})`)
     if (!open.size) onIdle?.()
   }

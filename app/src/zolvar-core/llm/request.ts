@@ -1,6 +1,7 @@
 // One model call over HTTP: exactly the given headers, the answer as it comes, and an end at once when it is cancelled.
 
 import type { Agent, ClientRequest, IncomingMessage } from 'node:http'
+import { performance } from 'node:perf_hooks' // the global one would be loaded when the model is to be asked
 import { StringDecoder } from 'node:string_decoder'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { codeOf } from '../../foundation/base/unknown-value.ts'

@@ -57,17 +57,28 @@ export function openDatabase(file: string, migrations: readonly string[], oldest
     return statement
   }
 
-  /** A statement that gives rows. It is compiled here, once: keep it. */
-  const prepare = <Row>(sql: string) => compile(sql) as unknown as Query<Row>
+  /** A statement that gives rows. It is compiled once, when it is first used: keep it. */
+  function prepare<Row>(sql: string): Query<Row> {
+    let statement: Query<Row> | undefined
+    const compiled = () => (statement ??= compile(sql) as unknown as Query<Row>)
+    return {
+      get: (...values) => compiled().get(...values),
+      all: (...values) => compiled().all(...values),
+      iterate: (...values) => compiled().iterate(...values),
+    }
+  }
 
   /** A statement that gives none. */
   function prepareWrite(sql: string): Write {
-    const statement = compile(sql)
-    // After a deletion in a full-text table the connection's last row id is an internal one beyond the safe integers:
-    // read as a number it would make this write, and later ones, fail after they were done.
-    statement.setReadBigInts(true)
+    let statement: StatementSync | undefined
     return {
       run(...values) {
+        if (!statement) {
+          statement = compile(sql)
+          // After a deletion in a full-text table the connection's last row id is an internal one beyond the safe integers:
+          // read as a number it would make this write, and later ones, fail after they were done.
+          statement.setReadBigInts(true)
+        }
         const { changes, lastInsertRowid } = statement.run(...(values as SQLInputValue[]))
         return { changes: Number(changes), lastInsertRowid: Number(lastInsertRowid) }
       },

@@ -1,6 +1,5 @@
 // Run records, their traces and their plans.
 
-import { randomUUID } from 'node:crypto'
 import type {
   CoreParams,
   CoreResult,
@@ -203,7 +202,7 @@ export function createRuns({ prepare, prepareWrite, transaction }: Database) {
     /** Without an id it replaces the run's plan of the same version. */
     savePlan({ steps, version = 1, ...row }: CoreParams<'agent.plan_save'>): string {
       return transaction(() => {
-        const id = row.id || planOfVersion.get(row.runId, version)?.id || randomUUID()
+        const id = row.id || planOfVersion.get(row.runId, version)?.id || crypto.randomUUID()
         const { plan, stateSnapshot } = row
         putPlan.run({ ...row, id, version, plan: toJson(plan), stateSnapshot: toJson(stateSnapshot), now: Date.now() })
         if (steps) replaceSteps(id, steps)

@@ -1,6 +1,5 @@
 // Sessions of the ledger with their goals and handoffs.
 
-import { randomUUID } from 'node:crypto'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import type { CoreParams, HandoffRow, SessionRow } from '../../foundation/core-client/core-protocol.ts'
 import { unpackMessageMeta } from '../../foundation/messages/message-meta.ts'
@@ -108,7 +107,7 @@ export function createSessions({ prepare, prepareWrite, transaction, giveBackSpa
   return {
     create({ title, workspacePath }: CoreParams<'memory.session_create'>): SessionRow {
       const stored = insert.get({
-        id: randomUUID(),
+        id: crypto.randomUUID(),
         title: title?.trim() ?? '',
         workspacePath: workspacePath || null,
         projectPath: projectKey(workspacePath),
