@@ -315,9 +315,6 @@ export function hasIncompleteToolCallMarkup(content: unknown): boolean {
 
 // ---- Display -----------------------------------------------------------------------------------------------------
 
-/** A sentence may speak of such a tag: then words or a stop follow it, which no call begins with. */
-const FIRST_CALL_RE =
-  /<tool_calls?>(?![ \t]*(?:[,.;:)，。、；：）]|\p{Script=Han}|\p{L}+[ ,.]))|<invoke\s+name="[^"]*"[^>]*>/iu
 const STRAY_END_RE = /<\/(?:tool_calls?|invoke)>/gi
 const FUNCTION_TAGS_RE = /<function=[^>/\r\n]+>\s*/gi
 const PAIRED_KEYED_PARAMETER_RE = /<parameter=[^>/\r\n]+(?:\s*\/)?>.*?<\/parameter>/gis
@@ -328,7 +325,10 @@ const tidyLineBreaks = (text: string) => text.replace(/(?:\r?\n){3,}/g, '\n\n').
 
 /** Nothing that follows the first call is meant for the user, closing prose included. */
 function stripToolCallMarkupFromNormalized(text: string): string {
-  const firstCall = text.search(FIRST_CALL_RE)
+  // A sentence may speak of such a tag: then words or a stop follow it, which no call begins with.
+  const firstCall = text.search(
+    /<tool_calls?>(?![ \t]*(?:[,.;:)，。、；：）]|\p{Script=Han}|\p{L}+[ ,.]))|<invoke\s+name="[^"]*"[^>]*>/iu,
+  )
   const prose = (firstCall < 0 ? text : text.slice(0, firstCall))
     .replace(STRAY_END_RE, '')
     .replace(FUNCTION_TAGS_RE, '')

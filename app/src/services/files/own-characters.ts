@@ -12,9 +12,6 @@ const foldCharacters = (text: string) =>
 
 export const foldLine = (line: string) => foldCharacters(line.trimEnd()).trimEnd()
 
-/** With their accents, which a text may hold apart from the letter and a model writes as one with it. */
-const CHARACTERS_RE = /\P{M}\p{M}*|\p{M}+/gu
-
 /** A text as the search for it sees it, and from which place of it each folded character comes. */
 function foldWithPlaces(text: string) {
   const places: number[] = []
@@ -26,7 +23,8 @@ function foldWithPlaces(text: string) {
       places.push(at - 1)
     }
     let here = at
-    for (const character of line.trimEnd().match(CHARACTERS_RE) ?? []) {
+    // With their accents, which a text may hold apart from the letter and a model writes as one with it.
+    for (const character of line.trimEnd().match(/\P{M}\p{M}*|\p{M}+/gu) ?? []) {
       const plain = foldCharacters(character)
       folded += plain
       for (let i = 0; i < plain.length; i++) places.push(here)
@@ -38,14 +36,13 @@ function foldWithPlaces(text: string) {
 }
 
 /** Words, and each Chinese character, blank and mark by itself: a word may have been put between two of them. */
-const PIECES_RE = /\p{Script=Han}|(?:(?!\p{Script=Han})[\p{L}\p{M}\p{N}])+|[^\p{L}\p{M}\p{N}]/gu
-const WORD_RE = /[\p{L}\p{N}]/u
+const piecesOf = (text: string): string[] =>
+  text.match(/\p{Script=Han}|(?:(?!\p{Script=Han})[\p{L}\p{M}\p{N}])+|[^\p{L}\p{M}\p{N}]/gu) ?? []
 
 /** `newText` with the characters of `own`, the place that was found for `oldText`, wherever it says the same. */
 export function keepOwnCharacters(own: string, oldText: string, newText: string): string {
   const [inOwn, inOld] = [foldWithPlaces(own), foldWithPlaces(oldText)]
   if (inOwn.folded !== inOld.folded) return newText
-  const piecesOf = (text: string): string[] => text.match(PIECES_RE) ?? []
   const [before, after] = [piecesOf(oldText), piecesOf(newText)]
   let start = 0
   let folded = 0
@@ -59,7 +56,7 @@ export function keepOwnCharacters(own: string, oldText: string, newText: string)
   const common = findCommonLines(before, after)
   const edges = [[-1, -1], ...common, [before.length, after.length]] as const
   const repeated = common.filter(([from, to], i) =>
-    [edges[i]!, edges[i + 2]!].some((other) => WORD_RE.test(after[to]!) || from - to === other[0] - other[1]),
+    [edges[i]!, edges[i + 2]!].some((other) => /[\p{L}\p{N}]/u.test(after[to]!) || from - to === other[0] - other[1]),
   )
   const text = [...after]
   for (const [from, to] of repeated) text[to] = own.slice(ownPlaces[from], ownPlaces[from + 1])
