@@ -71,8 +71,9 @@ case $here in */*) ;; *) here=./$here ;; esac
 resources=$(CDPATH= cd -P "\${here%/*}/${resources}" && echo "$PWD") || exit 1
 # Without the cache every start would strip the types of the whole program again.
 export NODE_COMPILE_CACHE="\${XDG_CACHE_HOME:-$HOME/.cache}/zolvar/compile-cache"
-# The runtime forgets that nohup has it ignore the end of its terminal.
-while read -r name value; do case $name$value in SigIgn:*[13579bdf]) export ZOLVAR_NOHUP=1 ;; esac; done 2>/dev/null </proc/self/status
+# The runtime forgets that nohup has it ignore the end of its terminal: the lowest bit of the signals that it ignores.
+note_nohup() { case \${31} in *[13579]) export ZOLVAR_NOHUP=1 ;; esac; }
+read -r status 2>/dev/null </proc/self/stat && note_nohup \${status##*) }
 exec ${at(`${REMOTE_PACK_DIR_NAME}/${REMOTE_PACK_RUNTIME_REL}`)} ${runtimeArguments(at, entry).join(' ')} "$@"
 `
   return { data, executable: true }

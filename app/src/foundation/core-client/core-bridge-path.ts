@@ -35,8 +35,6 @@ export function resolveZolvarCoreBinary(): string | null {
   return candidates.find(isFile) ?? null
 }
 
-export function isCoreEnabled(): boolean {
-  return process.env.ZOLVAR_CORE !== '0' && resolveZolvarCoreBinary() !== null
-}
+export const findCore = () => (process.env.ZOLVAR_CORE === '0' ? null : resolveZolvarCoreBinary())
 
-export const findCore = () => (isCoreEnabled() ? resolveZolvarCoreBinary() : null)
+export const isCoreEnabled = () => findCore() !== null
