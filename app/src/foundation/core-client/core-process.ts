@@ -21,7 +21,9 @@ function launchOf(binaryPath: string): { program: string; words: string[]; env?:
   if (!isCheckoutCore(binaryPath)) return { program: binaryPath, words: [] }
   const cacheOfThisRuntime = getCompileCacheDir()
   const cache = cacheOfThisRuntime ? path.dirname(cacheOfThisRuntime) : path.join(APP_ROOT, 'build/compile-cache')
-  return { program: process.execPath, words: [programOf(CORE_ENTRY)], env: { NODE_COMPILE_CACHE: cache } }
+  // The host starts at the same time: more helper threads would hold up both, and the core's heavy work has its own process.
+  const words = ['--v8-pool-size=1', programOf(CORE_ENTRY)]
+  return { program: process.execPath, words, env: { NODE_COMPILE_CACHE: cache } }
 }
 
 export function spawnCoreProcess(binaryPath: string, { args, env }: CoreProcessOptions = {}): CoreChild {
