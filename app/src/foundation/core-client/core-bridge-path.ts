@@ -36,5 +36,3 @@ export function resolveZolvarCoreBinary(): string | null {
 }
 
 export const findCore = () => (process.env.ZOLVAR_CORE === '0' ? null : resolveZolvarCoreBinary())
-
-export const isCoreEnabled = () => findCore() !== null

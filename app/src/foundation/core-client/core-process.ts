@@ -21,7 +21,7 @@ function launchOf(binaryPath: string): { program: string; words: string[]; env?:
   if (!isCheckoutCore(binaryPath)) return { program: binaryPath, words: [] }
   const cacheOfThisRuntime = getCompileCacheDir()
   const cache = cacheOfThisRuntime ? path.dirname(cacheOfThisRuntime) : path.join(APP_ROOT, 'build/compile-cache')
-  // The host starts at the same time: more helper threads would hold up both, and the core's heavy work has its own process.
+  // The host starts at the same time, and more helper threads would hold up both. An index builds as fast with one.
   const words = ['--v8-pool-size=1', programOf(CORE_ENTRY)]
   return { program: process.execPath, words, env: { NODE_COMPILE_CACHE: cache } }
 }

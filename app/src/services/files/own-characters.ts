@@ -39,6 +39,8 @@ function foldWithPlaces(text: string) {
 const piecesOf = (text: string): string[] =>
   text.match(/\p{Script=Han}|(?:(?!\p{Script=Han})[\p{L}\p{M}\p{N}])+|[^\p{L}\p{M}\p{N}]/gu) ?? []
 
+const WORD_RE = /[\p{L}\p{N}]/u
+
 /** `newText` with the characters of `own`, the place that was found for `oldText`, wherever it says the same. */
 export function keepOwnCharacters(own: string, oldText: string, newText: string): string {
   const [inOwn, inOld] = [foldWithPlaces(own), foldWithPlaces(oldText)]
@@ -56,7 +58,7 @@ export function keepOwnCharacters(own: string, oldText: string, newText: string)
   const common = findCommonLines(before, after)
   const edges = [[-1, -1], ...common, [before.length, after.length]] as const
   const repeated = common.filter(([from, to], i) =>
-    [edges[i]!, edges[i + 2]!].some((other) => /[\p{L}\p{N}]/u.test(after[to]!) || from - to === other[0] - other[1]),
+    [edges[i]!, edges[i + 2]!].some((other) => WORD_RE.test(after[to]!) || from - to === other[0] - other[1]),
   )
   const text = [...after]
   for (const [from, to] of repeated) text[to] = own.slice(ownPlaces[from], ownPlaces[from + 1])

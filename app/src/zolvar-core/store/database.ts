@@ -51,35 +51,37 @@ export function openDatabase(file: string, migrations: readonly string[], oldest
 
   const pragma = (name: string) => Number(Object.values(db.prepare(`PRAGMA ${name}`).get()!)[0])
 
-  function compile(sql: string): StatementSync {
-    const statement = db.prepare(sql)
-    statement.setAllowUnknownNamedParameters(true)
-    return statement
+  /** A statement is compiled once, when it is first used: keep what this gives. */
+  function compiledLater(sql: string, readsBigInts = false): () => StatementSync {
+    let statement: StatementSync | undefined
+    return () => {
+      if (!statement) {
+        statement = db.prepare(sql)
+        statement.setAllowUnknownNamedParameters(true)
+        statement.setReadBigInts(readsBigInts)
+      }
+      return statement
+    }
   }
 
-  /** A statement that gives rows. It is compiled once, when it is first used: keep it. */
+  /** A statement that gives rows. */
   function prepare<Row>(sql: string): Query<Row> {
-    let statement: Query<Row> | undefined
-    const compiled = () => (statement ??= compile(sql) as unknown as Query<Row>)
+    const statement = compiledLater(sql) as unknown as () => Query<Row>
     return {
-      get: (...values) => compiled().get(...values),
-      all: (...values) => compiled().all(...values),
-      iterate: (...values) => compiled().iterate(...values),
+      get: (...values) => statement().get(...values),
+      all: (...values) => statement().all(...values),
+      iterate: (...values) => statement().iterate(...values),
     }
   }
 
   /** A statement that gives none. */
   function prepareWrite(sql: string): Write {
-    let statement: StatementSync | undefined
+    // After a deletion in a full-text table the connection's last row id is an internal one beyond the safe integers: read as
+    // a number it would make this write, and later ones, fail after they were done.
+    const statement = compiledLater(sql, true)
     return {
       run(...values) {
-        if (!statement) {
-          statement = compile(sql)
-          // After a deletion in a full-text table the connection's last row id is an internal one beyond the safe integers:
-          // read as a number it would make this write, and later ones, fail after they were done.
-          statement.setReadBigInts(true)
-        }
-        const { changes, lastInsertRowid } = statement.run(...(values as SQLInputValue[]))
+        const { changes, lastInsertRowid } = statement().run(...(values as SQLInputValue[]))
         return { changes: Number(changes), lastInsertRowid: Number(lastInsertRowid) }
       },
     }

@@ -1,7 +1,7 @@
 import path from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { type CoreBridgeOptions, createCoreBridge } from '../../../src/foundation/core-client/core-bridge.ts'
-import { isCoreEnabled, resolveZolvarCoreBinary } from '../../../src/foundation/core-client/core-bridge-path.ts'
+import { findCore, resolveZolvarCoreBinary } from '../../../src/foundation/core-client/core-bridge-path.ts'
 import type { CoreEvent } from '../../../src/foundation/core-client/core-protocol.ts'
 import { resolveCoreRpcTimeoutMs } from '../../../src/foundation/core-client/core-rpc-timeouts.ts'
 import { waitFor } from '../../fixtures/waiting.ts'
@@ -182,9 +182,9 @@ test('the executable is the configured file or that of the development tree, unl
   expect(resolveZolvarCoreBinary()).toBe(FAKE_CORE)
   vi.stubEnv('ZOLVAR_CORE_BIN', '/no/such/core')
   expect(resolveZolvarCoreBinary()).toMatch(/app\/build\/zolvar-core\/zolvar-core$/)
-  expect(isCoreEnabled()).toBe(true)
+  expect(findCore()).toBe(resolveZolvarCoreBinary())
   vi.stubEnv('ZOLVAR_CORE', '0')
-  expect(isCoreEnabled()).toBe(false)
+  expect(findCore()).toBe(null)
 })
 
 test('a positive time-out of the caller wins over the table', () => {
