@@ -175,6 +175,14 @@ test('a call is bound to the stored workspace of its session, and fails as its h
   })
 })
 
+test('a conversation opens although its host is silent: the records of its turns are on this machine', async () => {
+  const { gateway } = createGateway()
+  gateway.setHostWait(() => Promise.reject(new Error('no answer')))
+  gateway.setSessionWorkspaceContext('s1', host('/srv'))
+  expect(await gateway.invokeRpc('undo.open_turn', { sessionId: 's1' })).toEqual({})
+  expect(await gateway.invokeRpc('undo.can_rollback', { sessionId: 's1' })).toMatchObject({ ok: true })
+})
+
 test('the core gets one configuration at a time, and the last one is the current state', async () => {
   const sent: CoreConfig[] = []
   const settle: (() => void)[] = []
