@@ -83,6 +83,8 @@ test.each<[string, PlannerStep[], object]>([
   ],
   ['a refusal that names nobody is for all', [planned, worked(), no], retryOf('A', 'B')],
   ['a worker is refused by the name that our texts give it', [planned, worked(), refusing('执行器 B')], retryOf('B')],
+  ['or without a list', [planned, worked(), judged({ accepted: false, retry: 'B' })], retryOf('B')],
+  ['or in a row of its own', [planned, worked(), judged({ accepted: false, retry: { worker: 'B' } })], retryOf('B')],
   ["a name that can't be read is asked for again", [planned, worked(), refusing('t2')], { phase: 'need_review_llm' }],
   ['and then wipes nothing', [planned, worked(), refusing('t2'), refusing('t2')], { phase: 'need_synthesize_llm' }],
   [

@@ -91,7 +91,8 @@ export function readVerdict(reply: string): Verdict | null {
   const { accepted, notes, retry } = findJsonObject(withoutThinking(reply), 'accepted') ?? {}
   const word = trimmed(accepted).toLowerCase()
   if (word !== 'true' && word !== 'false') return null
-  const retries = listOf(retry).map((row): [string, string] =>
+  const named = isRecord(retry) || trimmedString(retry) ? [retry] : listOf(retry)
+  const retries = named.map((row): [string, string] =>
     isRecord(row) ? [workerNameOf(row.worker), trimmedString(row.reason)] : [workerNameOf(row), ''],
   )
   return { accepted: word === 'true', notes: trimmedString(notes), retries: new Map(retries) }
