@@ -36,7 +36,8 @@ type RemoteAgentInfoProvider = NonNullable<RpcHandlerContext['getRemoteAgentInfo
 type RemoteAgentHealer = RpcHandlerContext['healRemoteAgentTransport']
 
 /** The methods that work on the host of an SSH workspace. The records of undo are on this machine. */
-const USES_HOST = /^(?:artifact|computer|fs|host|lsp|scm|undo)\.(?!open_turn|can_rollback|rollback_commit|session_clear)/
+const USES_HOST =
+  /^(?:artifact|computer|fs|host|lsp|scm|undo)\.(?!open_turn|can_rollback|rollback_commit|session_clear)/
 
 export interface GatewayOptions extends GatewayRootsOptions, WorkspaceServices {
   /** For frequent lines of little interest. */
