@@ -106,11 +106,15 @@ export function fetchSessionGoalBlock(
 // ---- Chats -------------------------------------------------------------------------------------------------------
 
 /** Who reads the answer, and that no more than its words reach him: the model would promise files and notices. */
-export function formatChatBlock({ sessionId }: SystemPromptPrepSnapshot): string {
-  const { kind, name, sender } = askerOf(sessionId ?? '') ?? {}
-  if (kind === 'phone') return '【手机】用户在手机上，只看到你答复的文字，看不到图片、文件和这台电脑的屏幕。'
-  if (kind !== 'channel') return ''
-  return `【聊天频道】本轮回复的是「${name}」里的 ${sender || '一位成员'}，不一定是这台电脑的用户本人；对方只看到你答复的文字，收不到文件和图片。`
+export function fetchChatBlock({ sessionId }: SystemPromptPrepSnapshot, invokeRpc: InvokeRpc): Promise<string> {
+  return blockOrNothing(async () => {
+    const { kind, name, sender } = askerOf(sessionId ?? '') ?? {}
+    if (kind === 'phone') return '【手机】用户在手机上，只看到你答复的文字，看不到图片、文件和这台电脑的屏幕。'
+    if (kind === 'channel')
+      return `【聊天频道】本轮回复的是「${name}」里的 ${sender || '一位成员'}，不一定是这台电脑的用户本人；对方只看到你答复的文字，收不到文件和图片。`
+    const isFromChat = sessionId && (await invokeRpc('memory.session_get', { sessionId }))?.triggerKind === 'channel'
+    return isFromChat ? '【聊天频道】这个对话来自聊天频道，但本轮的答复只留在这台电脑上，聊天里的人看不到。' : ''
+  })
 }
 
 // ---- Skills ------------------------------------------------------------------------------------------------------

@@ -32,11 +32,11 @@ import {
 } from './memory-blocks.ts'
 import { type PrepLimits, prepLimitsOf, type SystemPromptPrepSnapshot } from './prep-snapshot.ts'
 import {
+  fetchChatBlock,
   fetchMcpBlock,
   fetchSessionGoalBlock,
   fetchSettledJobsBlock,
   fetchSkillsBlock,
-  formatChatBlock,
   type McpServerEntry,
   type SkillSource,
 } from './service-blocks.ts'
@@ -124,7 +124,8 @@ export async function prepSystemPrompt(
   const memoryAudit: MemoryInjectionAudit = {}
 
   kickGraphLspEnrich(snapshot, invokeRpc)
-  const [settledJobs, code, agentsMd, mcp, memory] = await Promise.all([
+  const [chat, settledJobs, code, agentsMd, mcp, memory] = await Promise.all([
+    fetchChatBlock(snapshot, invokeRpc),
     fetchSettledJobsBlock(snapshot, invokeRpc),
     timed(recallCode(snapshot, invokeRpc, lim)),
     fetchAgentsMdBlock(snapshot, deps, lim),
@@ -144,7 +145,6 @@ export async function prepSystemPrompt(
     ),
   ])
   const [goal, handoff, repoMap, ...memories] = memory.result
-  const chat = formatChatBlock(snapshot)
   const changes = snapshot.injectCode ? formatRecentChanges(snapshot.changeRows, lim.RECENT_CHANGE_MAX) : ''
 
   // Of a ride that is too long the end is cut, where memories and skills stand. Code, which a tool brings again, makes room.

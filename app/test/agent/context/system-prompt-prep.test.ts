@@ -246,7 +246,7 @@ test('a turn asks only for what it can use, and goes on when everything fails', 
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
   const narrow = { taskTier: 'trivial', readyToWrite: true } as SystemPromptPrepSnapshot['taskTier']
   const ledger = ['memory.compaction_recent', 'memory.session_goal_get']
-  const session = ['agent.state_get', 'host.proc_settled', ...ledger]
+  const session = ['agent.state_get', 'host.proc_settled', 'memory.session_get', ...ledger]
   const knowledgeFiles = Array(3).fill('fs.read_file')
   const plain = { ...codeTurn, userQuery: 'where is the lamp', openFilePaths: [] }
   expect(await methodsOf(plain)).toEqual(

@@ -158,6 +158,7 @@ test('a channel is set up, answers its chats in sessions and workspaces of their
   turn.resolve()
   await card.getByRole('button', { name: '允许' }).click()
   await answered(page, 'now you')
+  expect(textOfRequest(app.model.requests.at(-1)!)).toContain('聊天里的人看不到')
   expect(wecom.answerTo('delete')).toBe('kept them')
   // What the user allows himself, the chat's people are asked about all the same.
   script.push(call('host_exec', { command: `rm -rf ${photos}` }), { text: 'still there' })
