@@ -18,8 +18,10 @@ import type { CardMeta } from '../subagents/isolated-card.ts'
 import { runWithLiveCard } from '../subagents/live-loop-trace.ts'
 import { createSubagentRunner } from '../subagents/subagent-runner.ts'
 import { deny } from '../tool-calls/worker-write-scope.ts'
+import { toolsFor } from '../turn/loop-options.ts'
 import { FAN_OUT_TOOL_NAME } from '../turn/turn-delivery.ts'
 import type { PlannerRun } from './planner-run.ts'
+import type { PlannerRunRequest } from './planner-turn.ts'
 
 export interface InnerLoop extends WorkerLoopSpec {
   tools: CoreToolSchema[]
@@ -37,10 +39,11 @@ const TOOL_SETS = { explore: buildExploreTools, shell: buildShellTools, build: b
 
 /** Without `fan_out`: nobody would take over from a worker that called it and ended its turn. */
 export function filterTools(
-  allTools: CoreToolSchema[],
+  request: PlannerRunRequest,
   agentType: AgentType,
 ): Pick<InnerLoop, 'tools' | 'allowedToolNames'> {
-  const tools = TOOL_SETS[agentType](allTools).filter((tool) => tool.function.name !== FAN_OUT_TOOL_NAME)
+  const own = TOOL_SETS[agentType](request.tools).filter((tool) => tool.function.name !== FAN_OUT_TOOL_NAME)
+  const tools = toolsFor({ tools: own, messages: [{ role: 'user', content: request.chatHistoryBlock ?? '' }] })
   return { tools, ...(agentType === 'explore' && { allowedToolNames: tools.map((tool) => tool.function.name) }) }
 }
 
@@ -99,7 +102,7 @@ export function runExploreLoop(run: PlannerRun, loopStart: WorkerLoopSpec): Prom
     signal,
     namer,
   })
-  const { tools, allowedToolNames } = filterTools(request.tools, 'explore')
+  const { tools, allowedToolNames } = filterTools(request, 'explore')
   const loop = { ...loopStart, tools: [...tools, SUBAGENT_TOOL, SUBAGENT_STATUS_TOOL], allowedToolNames, coordinate }
   return runToolLoopFromSpec(run, loop, { ...namer.next('plan'), worker: 'explore', label: '', parallel: false })
 }

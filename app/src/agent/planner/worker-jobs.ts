@@ -213,7 +213,7 @@ export function createWorkerJobs(run: PlannerRun) {
   async function runSubtask(state: JobState, task: PlannerSubtask): Promise<LoopResult & { subagentId: string }> {
     const { job, worktreePath, worktreeRole, priorSummary, parallel } = state
     const { worker } = job
-    const toolSet = filterTools(request.tools, task.agentType)
+    const toolSet = filterTools(request, task.agentType)
     if (!toolSet.tools.length) throw new Error(`子任务 ${task.id} 无可用工具`)
     const place = { worker: worktreeRole ?? worker, inWorkspace: !worktreeRole }
     const meta = { ...run.namer.next(task.agentType), ...place, label: task.title, parallel }

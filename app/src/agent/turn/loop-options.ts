@@ -28,7 +28,7 @@ export interface TurnLoopRequest {
 }
 
 /** The notes in a history that was cut name the tool that brings the rest back. */
-function toolsFor({ messages = [], tools = [] }: StartParams = {}) {
+export function toolsFor({ messages = [], tools = [] }: StartParams = {}) {
   const { name } = SESSION_RECALL_TOOL.function
   const isNamed = messages.some(({ content }) => messageContentText(content).includes(name))
   return isNamed && !tools.some((tool) => tool.function.name === name) ? [...tools, SESSION_RECALL_TOOL] : tools

@@ -50,7 +50,7 @@ test('workers run side by side in their copies, and one that is rejected starts 
     },
   })
   await using host = await startPlannerHost(repo.root, script)
-  const chatHistoryBlock = `迁移只由我来跑${'x'.repeat(15_000)}标题用蓝色${'x'.repeat(15_000)}`
+  const chatHistoryBlock = `迁移只由我来跑${'x'.repeat(15_000)}（先用 session_recall 取全文）标题用蓝色${'x'.repeat(15_000)}`
   const { runId, content, results, review, trace, tokenUsage } = delivered(await host.run({ chatHistoryBlock }))
 
   expect([content, review?.accepted]).toEqual([PLANNER_ANSWER, true])
@@ -71,7 +71,9 @@ test('workers run side by side in their copies, and one that is rejected starts 
   ])
   expect(JSON.stringify(secondTask), 'as whole as for the first').toContain(chatHistoryBlock)
   expect(JSON.stringify(askedAs(host.model, '汇总')), 'the answer follows his rules too').toContain('迁移只由我来跑')
-  expect(secondTask.tools?.map((tool) => tool.function.name)).not.toContain('fan_out')
+  const offered = secondTask.tools?.map((tool) => tool.function.name)
+  expect(offered).not.toContain('fan_out')
+  expect(offered, 'for what was cut from the history').toContain('session_recall')
 
   const cards = trace.filter(isIsolatedCardEntry)
   expect(cards.map(({ worker, parallel, runDone }) => [worker, parallel, runDone])).toEqual([
