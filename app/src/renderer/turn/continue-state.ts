@@ -1,7 +1,7 @@
 // The paused turn that each session may have, the budget of a segment, and the messages with which it goes on.
 
 import type { ChatMessage } from '../../foundation/core-client/core-protocol.ts'
-import { messageContentText } from '../../foundation/messages/message-text.ts'
+import { isSyntheticLoopUserContent, messageContentText } from '../../foundation/messages/message-text.ts'
 import { dismissAgentContinueRows } from '../chat/bubbles/continue-row.ts'
 import { getModelRuntimeValues } from '../models/tier-values.ts'
 import { canMutateViewMessages, currentSessionId, isSessionBusy, messages } from '../sessions/chat-state.ts'
@@ -10,6 +10,7 @@ import type { AgentContinueState } from './turn-state.ts'
 
 /** Its opening marks it as the program's, so that the user's own text stays the current task. */
 const SEGMENT_CONTINUE_USER_MSG = '[系统] 本段工具轮次已达上限，请在同一会话中继续未完成任务，勿重复已完成的步骤。'
+const PICTURES_GONE = '[系统] 工具此前附上的图片现在都看不到了，需要就重新获取。'
 
 const continueStates = new Map<string, AgentContinueState>()
 
@@ -63,4 +64,13 @@ export function buildSegmentContinueMessages(
   const isSaid = last?.role === 'assistant' && messageContentText(last.content).trim() === answer
   const said: ChatMessage[] = answer && !isSaid ? [{ role: 'assistant', content: answer }] : []
   return [...loopMessages, ...said, { role: 'user', content: SEGMENT_CONTINUE_USER_MSG }]
+}
+
+/** Results promise pictures, which go along with one request only. A message of its own would pass for the user's task. */
+export function withPicturesGone(messages: ChatMessage[]): ChatMessage[] {
+  const last = messages.at(-1)
+  const text = messageContentText(last?.content)
+  const isOurs = last?.role === 'tool' || isSyntheticLoopUserContent(text)
+  if (!last || !isOurs || text.endsWith(PICTURES_GONE)) return messages
+  return messages.with(-1, { ...last, content: `${text}\n\n${PICTURES_GONE}` })
 }

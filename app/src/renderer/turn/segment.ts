@@ -9,6 +9,7 @@ import { noteComposerSessionUsage } from '../panes/context/session-usage.ts'
 import { trackArtifactsFromTrace } from '../panes/files/store/trace-artifacts.ts'
 import { sessionActiveRuns, setSessionLastTrace } from '../sessions/chat-state.ts'
 import { throwIfAgentAborted, waitForAgentAbortable } from './abort.ts'
+import { withPicturesGone } from './continue-state.ts'
 import { requireAgentRuntime } from './loop/agent-runtime.ts'
 import { runLoopSegment } from './loop/core-loop-client.ts'
 import { createTraceJoiner } from './loop/trace-segments.ts'
@@ -66,7 +67,8 @@ export async function runAgentCompletion(
     undoTurnId,
   }
   if (continueFrom) {
-    options.body = await waitForAgentAbortable(reprojectContinueFromBody(sessionId, fc, continueFrom.body), signal)
+    const body = { ...continueFrom.body, messages: withPicturesGone(continueFrom.body.messages) }
+    options.body = await waitForAgentAbortable(reprojectContinueFromBody(sessionId, fc, body), signal)
     options.trace = continueFrom.trace
     options.tokenUsage = continueFrom.tokenUsage
   }

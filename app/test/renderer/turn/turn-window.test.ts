@@ -153,6 +153,7 @@ test('a turn pauses at its round limit, and goes on from there, also after a rel
   await answered(page, 'All written.')
   const { messages } = model.requests.at(-1)!.body
   expect(messages[1]?.content).toContain('write many')
+  expect(messages.at(-1)?.content, 'a picture goes along only once').toContain('图片')
   expect(messages.filter(({ role }) => role === 'tool')).toHaveLength(ROUNDS)
   expect(await answers(page)).toEqual(['All written.'])
   expect(await page.locator('.msg-continue-row').count()).toBe(0)
@@ -196,7 +197,10 @@ test('a turn that loses the network waits, and goes on when the user says so, wi
   await answered(page, 'Back again.')
   expect(model.requests[2]?.headers.authorization).toBe('Bearer sk-mended')
   expect(await answers(page)).toEqual([whole])
-  expect(model.requests[2]?.body.messages.at(-1)?.role, 'the model knows what it has done').toBe('tool')
+  const last = { role: 'tool', content: expect.stringContaining('图片') }
+  expect(model.requests[2]?.body.messages.at(-1), 'the model knows what it has done, and does not see').toMatchObject(
+    last,
+  )
   expect(await stored(page)).toMatchObject({
     status: 'completed',
     texts: ['write', whole],
