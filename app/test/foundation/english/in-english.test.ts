@@ -1,6 +1,7 @@
 import { globSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { recoveryReply } from '../../../src/agent/turn/stored-answer.ts'
 import { APP_ROOT } from '../../../src/foundation/base/app-root.ts'
 import {
   REPORT_TABLES,
@@ -47,6 +48,11 @@ test.for([
   ],
   [replyInEnglish, '密码必填\n（已停止）', '密码必填\n(Stopped)'],
   [replyInEnglish, '密码必填\n\n已停止生成。\n\n其他', '密码必填\n\nStopped.\n\n其他'],
+  [
+    replyInEnglish,
+    `密码必填\n\n${recoveryReply()}\n\n其他`,
+    '密码必填\n\nThe last turn did not finish (a restart, a lost connection or an interruption). Its thinking was saved.\n\n其他',
+  ],
 ] as const)('the program’s words become English, and those of others stay: %#', ([translate, text, english]) => {
   expect(translate(text)).toBe(english)
 })
