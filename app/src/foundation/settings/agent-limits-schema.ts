@@ -36,7 +36,7 @@ const defaults = {
   goalEvidenceTailChars: 4000,
   artifactsUiFlushMs: 80,
   lspSyncDebounceMs: 500,
-  codeEditorMaxChars: 400000, // a source file of 10,000 lines; the text area that takes longer ones is slower
+  codeEditorMaxChars: 200000,
   toolResultMaxJson: 14000,
   codebaseSnippetMax: 1200,
   codebaseAutoLimit: 8,
