@@ -35,8 +35,10 @@ const AUTH_TIMEOUT_MS = 15_000
 /** What one address may ask, but for peers that have proved to be allowed. */
 const STRANGER_CALLS = 120
 const STRANGER_WINDOW_MS = 10_000
-/** A frame counts as one call for each of these: to read 64 KiB of brackets takes milliseconds. */
+/** What comes counts as one call for each of these: to read 64 KiB of brackets or of new TLS keys takes milliseconds. */
 const BYTES_PER_CALL = 4 * 1024
+/** TLS can be kept busy with records that hold no frame. */
+const BYTES_CHECK_MS = 50
 /** Of one character in JSON. */
 const MAX_CHAR_BYTES = 6
 /** Answers that a client leaves unread. */
@@ -51,6 +53,8 @@ interface Caller {
   provedId: string
   /** Until it has greeted. */
   deadline: NodeJS.Timeout
+  /** For these and for what has come since the last time. False when its address has had its share. */
+  charge(calls: number): boolean
   link?: WebSocket
   peer?: Sighting
 }
@@ -84,10 +88,18 @@ export function createPeerServer(
     const host = socket.remoteAddress ?? ''
     if (!strangers.take(host)) return void socket.destroy()
     const deadline = setTimeout(() => hangUp(caller, 4001, 'auth timeout'), AUTH_TIMEOUT_MS).unref()
-    const caller: Caller = { stream: socket, host, provedId: '', deadline }
+    let bytesCharged = 0
+    function charge(calls: number) {
+      const cost = calls + (socket.bytesRead - bytesCharged) / BYTES_PER_CALL
+      bytesCharged = socket.bytesRead
+      return !cost || isTrusted(caller.provedId) || strangers.take(host, cost)
+    }
+    const bytesCheck = setInterval(() => charge(0) || socket.destroy(), BYTES_CHECK_MS).unref()
+    const caller: Caller = { stream: socket, host, provedId: '', deadline, charge }
     callers.add(caller)
     socket.once('close', () => {
       clearTimeout(deadline)
+      clearInterval(bytesCheck)
       callers.delete(caller)
     })
     socket.once('readable', () => {
@@ -133,9 +145,8 @@ export function createPeerServer(
 
   function serve(link: WebSocket, caller: Caller) {
     caller.link = link
-    const charge = ({ length }: Buffer) => {
-      const isWelcome = isTrusted(caller.provedId) || strangers.take(caller.host, 1 + length / BYTES_PER_CALL)
-      if (!isWelcome || link.bufferedAmount > MAX_BACKLOG_BYTES) link.terminate()
+    const charge = () => {
+      if (!caller.charge(1) || link.bufferedAmount > MAX_BACKLOG_BYTES) link.terminate()
     }
     link.on('error', (error) => log(`peer client ws error: ${error.message}`))
     for (const event of ['ping', 'pong', 'message']) link.on(event, charge)

@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process'
 import { on, once } from 'node:events'
 import { connect } from 'node:net'
 import { join } from 'node:path'
@@ -101,8 +102,7 @@ test('a key gives its owner its id, whatever it says, and an allowed one more ro
   for (const [{ peerId, ...by }, greeting, kilobytes] of cases) {
     const { link, closed, answer } = await sayHello(peerId, 'tls' in by ? by.tls : undefined)
     expect(answer).toMatchObject({ t: 'hello_ok', ...greeting })
-    link.send('x'.repeat(kilobytes * 1024))
-    link.send('x'.repeat(kilobytes * 1024 + 1))
+    for (const length of [kilobytes * 1024, 1, kilobytes * 1024 + 1]) link.send('x'.repeat(length))
     expect(await closed).toBe(1009)
   }
   const keyless = async () => ({ rejectUnauthorized: false })
@@ -120,12 +120,23 @@ test('a key gives its owner its id, whatever it says, and an allowed one more ro
 })
 
 test('a stranger that never stops is cut off, and so are its next connections', async () => {
-  const { bound } = await startServer(await freePort())
-  const { link, ask, closed } = await dial(bound)
-  await ask({ t: 'hello', peerId: 'eve' })
-  for (let count = 0; count < 200; count++) link.send('{}')
-  expect(await closed).toBe(1006)
-  await expect(fetch(`http://127.0.0.1:${bound}/api/peer/info`)).rejects.toThrow()
+  const callOn = (port: number) => fetch(`http://127.0.0.1:${port}/api/peer/info`)
+  async function sendFrames(port: number) {
+    const { link, ask, closed } = await dial(port)
+    await ask({ t: 'hello', peerId: 'eve' })
+    for (let count = 0; count < 200; count++) link.send('{}')
+    expect(await closed).toBe(1006)
+  }
+  /** For TLS: they hold no frame. A slow machine makes few, so calls use up most of its share before. */
+  async function sendNewKeys(port: number) {
+    for (let count = 0; count < 50; count++) await callOn(port)
+    await once(spawn('sh', ['-c', `yes k | openssl s_client -connect 127.0.0.1:${port}`], { stdio: 'ignore' }), 'exit')
+  }
+  for (const flood of [sendFrames, sendNewKeys]) {
+    const { bound } = await startServer(await freePort())
+    await flood(bound)
+    await expect(callOn(bound), flood.name).rejects.toThrow()
+  }
 })
 
 test('it takes a free port, tells who listens, and lets no web page in', async () => {
