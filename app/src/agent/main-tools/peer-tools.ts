@@ -10,6 +10,7 @@ export const PEER_UNAVAILABLE = { ok: false, error: '内网互通未启用', err
 
 const SEND_FAILURES = new Map([
   ['PEER_NOT_FOUND', '没找到这个对端（可能不在线，或名字不对）'],
+  ['PEER_IS_SELF', '这个地址就是这台机器自己'],
   ['PEER_UNREACHABLE', '连不上这个对端（不在线 / 防火墙挡住了 peer 端口）'],
   ['ACK_TIMEOUT', '消息发到了，但对端没在规定时间内回执（它可能正忙或刚重启）；这不是网络不通，稍后再试'],
   ['ROOM_CLOSED', '这个房间已经结束了，不能再往里发；要接着干就新开一个房间'],

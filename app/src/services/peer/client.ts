@@ -99,6 +99,7 @@ export function createPeerClient({ store, limits }: PeerBase, introduce: () => I
       if (!peerId || (!proved && isProvable(peerId))) return fail('BAD_PEER_ID')
       if (wanted && wanted !== peerId) return fail('PEER_NOT_FOUND')
       peer = { ...said, peerId, trusted: helloOk.trusted === true }
+      if (peerId === store.identity().peerId) return fail('PEER_IS_SELF')
       onMet?.(peerId)
       link.send(JSON.stringify({ t: 'msg', env }))
       timer.refresh()

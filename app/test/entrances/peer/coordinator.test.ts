@@ -290,6 +290,7 @@ test('a send that fails says why, and never reaches the machine that has taken o
     [{ peer: 'bob', text: 'x'.repeat(8001) }, { error: 'TEXT_TOO_LONG' }],
     [{ peer: 'bob', roomId: 'r-none' }, { errorCode: 'ROOM_NOT_FOUND' }],
     [{ host: '127.0.0.1:80/admin?', port: 1 }, { errorCode: 'BAD_TARGET' }],
+    [ann.address, { errorCode: 'PEER_IS_SELF', error: expect.stringContaining('这台机器自己') }],
   ]
   for (const [args, failure] of failures)
     expect(await ann.tool('peer_send', { text: 'hi', ...args })).toMatchObject({

@@ -154,6 +154,7 @@ export const PEER_LABELS = {
     '对方不接收这台机器的消息，这条没有留下，之后也不会补投',
     'That machine takes no messages from this one: this message was not kept there and will not be delivered later',
   ],
+  peer_why_self: ['这个地址就是这台机器自己', 'This address is this machine itself'],
   peer_why_unreachable: [
     '连不上对方（不在线，或防火墙挡住了 peer 端口）',
     'Cannot reach the peer (offline, or the peer port is blocked by a firewall)',

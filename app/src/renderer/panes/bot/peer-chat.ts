@@ -21,6 +21,7 @@ const WHY_UNDELIVERED = {
   PEER_NOT_LINKED: 'peer_why_not_linked',
   NOT_TRUSTED: 'peer_why_not_trusted',
   PEER_REFUSED: 'peer_why_refused',
+  PEER_IS_SELF: 'peer_why_self',
   PEER_NOT_FOUND: 'peer_why_unreachable',
   PEER_UNREACHABLE: 'peer_why_unreachable',
   ACK_TIMEOUT: 'peer_why_no_receipt',
