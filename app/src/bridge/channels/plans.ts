@@ -29,6 +29,8 @@ export interface PlanRanPayload {
   sessionId: string | null
   ok: boolean
   stopped: boolean
+  /** A round of a goal that went well, with the next to follow: the user hears of the last one. */
+  isUntold: boolean
   summary: string
   error: string
 }

@@ -6,14 +6,17 @@ import type { AgentService } from '../agent-service.ts'
 export const isPlanDone = ({ enabled }: PlanRecord, { ok, cutOff, outcome = 'complete' }: PlanRunResult) =>
   ok && !cutOff && (outcome === 'complete' || enabled)
 
-/** What was asked for in a conversation is awaited there: it ends like a turn of it. A goal that goes on has not ended. */
+/** A goal whose next round follows: only this one has ended. */
+export const goesOn = ({ trigger, enabled }: PlanRecord) => trigger === 'goal' && enabled
+
+/** What was asked for in a conversation is awaited there: it ends like a turn of it. */
 export function tellPhonesOfPlan(
   agentService: Pick<AgentService, 'completeTask'>,
   plan: PlanRecord,
   result: PlanRunResult,
 ) {
-  const { deliver, trigger, enabled } = plan
-  if (!deliver.isChat || result.aborted || (trigger === 'goal' && enabled)) return
+  const { deliver } = plan
+  if (!deliver.isChat || result.aborted || goesOn(plan)) return
   const status = !result.ok ? 'failed' : isPlanDone(plan, result) ? 'completed' : 'blocked'
   const sessionId = result.sessionId || deliver.sessionId
   agentService.completeTask({ requestId: '', sessionId, status, summary: result.summary, error: result.error })

@@ -275,9 +275,9 @@ export function createPlanTurns(deps: PlanTurnDeps) {
   /** The run is never run again. */
   async function closeInterruptedRun(plan: PlanRecord) {
     const result = await writeInterruption(plan)
-    await finishPlanRun(plan, result)
     const decision =
       plan.trigger === 'goal' && plan.enabled && continueOrStopGoal(plan, result, getAgentLimits(userData))
+    await finishPlanRun(plan, result)
     if (decision)
       log.info(
         decision.cont

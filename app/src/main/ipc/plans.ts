@@ -7,7 +7,7 @@ import { neverRuns } from '../../agent/plans/recurrence.ts'
 import type { Handlers } from '../../bridge/channel.ts'
 import type { PLAN_CHANNELS, PlanRanPayload } from '../../bridge/channels/plans.ts'
 import type { AgentService } from '../../entrances/agent-service.ts'
-import { isPlanDone, tellPhonesOfPlan } from '../../entrances/plans/plan-end.ts'
+import { goesOn, isPlanDone, tellPhonesOfPlan } from '../../entrances/plans/plan-end.ts'
 import { bootPlansRuntime, type PlansRuntime } from '../../entrances/plans/runtime.ts'
 import type { Services } from '../../entrances/services.ts'
 import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
@@ -41,13 +41,16 @@ export function startPlans(
     onDamage: (message) => void trayNotify.notifyUpdateTray('计划文件已损坏', message),
     onFinished(plan, result) {
       const { aborted: stopped = false, summary = '', error = '' } = result
-      notifyScheduledPlanTray(plan, result)
+      const ok = isPlanDone(plan, result)
+      const isUntold = ok && goesOn(plan)
+      if (!isUntold) notifyScheduledPlanTray(plan, result)
       windowTray.sendRendererEvent('plans:ran', {
         planId: plan.id,
         planName: plan.name,
         sessionId: result.sessionId || plan.deliver.sessionId || null,
-        ok: isPlanDone(plan, result),
+        ok,
         stopped,
+        isUntold,
         summary,
         error,
       } satisfies PlanRanPayload)

@@ -98,7 +98,7 @@ function handlePlanRan(ran: PlanRanPayload) {
   if (run) run.fromList = true
   listeners.onRan()
   const [title, variant] = noticeOf(ran)
-  void showTrayBalloon(t(title, planName), replyPreviewText(summary || shownReport(error)), variant)
+  if (!ran.isUntold) void showTrayBalloon(t(title, planName), replyPreviewText(summary || shownReport(error)), variant)
   if (sessionId) void refreshSessionAfterBackgroundTurn(sessionId)
 }
 

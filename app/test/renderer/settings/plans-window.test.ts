@@ -275,9 +275,11 @@ test('a goal whose objective changes during a round goes on with the new one', a
   change.resolve()
   await round
   expect(storedPlans(app)).toMatchObject([{ lastRunOk: false, enabled: true, outcome: null }])
-  await noticed('计划完成')
   await runIt()
   expect(storedPlans(app)).toMatchObject([{ lastRunOk: true, enabled: false, outcome: 'complete' }])
+  await noticed('计划完成')
+  await until(app.mainLog).toContain('计划完成 · 未命名计划 蓝了')
+  expect(app.mainLog(), 'a round that went well and goes on is not told').not.toContain('未命名计划 红了')
   expect(textOfRequest(model.requests[2]!)).toContain('涂蓝')
 
   // A round that went well is no goal that was reached.
@@ -320,7 +322,7 @@ test('a plan that could not do its work does not pass for done', async () => {
   expect(storedPlans(app)[1]).toMatchObject({ enabled: true, lastRunOk: false }) // it is tried again
 
   // A goal waits longer each time, so that its rounds last until the host is back.
-  const goal = { ...away, trigger: 'goal', goal: { objective: '备份好' } }
+  const goal = { ...away, name: '备份好', trigger: 'goal', goal: { objective: '备份好' } }
   const { plan } = (await page.evaluate(`zolvia.plansSave(${JSON.stringify(goal)})`)) as { plan: PlanRecord }
   const waits: number[] = []
   for (let round = 0; round < 3; round++) {
@@ -330,6 +332,7 @@ test('a plan that could not do its work does not pass for done', async () => {
     waits.push(Math.round((Date.parse(nextRunAt!) - Date.parse(lastRunAt!)) / 60_000))
   }
   expect(waits).toEqual([1, 2, 4])
+  await page.getByText('计划失败 · 备份好', { exact: true }).first().waitFor()
 
   // The model of its conversation is gone by now: another one does only where nobody has picked it.
   script = [{ text: '到点了' }]
