@@ -43,6 +43,7 @@ export function finishedToolRow(tool: TraceTool, { result, error }: ToolOutcome)
   const filePath = lastingPathOf(tool, writtenPath)
   const errorCode = textOf(outcome.errorCode) || (error ? 'EXCEPTION' : '')
   const suggestedFix = textOf(outcome.suggestedFix)
+  const target = textOf(fieldsOf(outcome.change).target)
   const imagePaths = listOf(outcome.imagePaths).filter((path): path is string => trimmedString(path) !== '')
   const diff = compactDiffForTrace(outcome.diff)
   const exitCode = outcome.code ?? outcome.exitCode
@@ -55,6 +56,7 @@ export function finishedToolRow(tool: TraceTool, { result, error }: ToolOutcome)
     pending: false,
     failed: Boolean(error || outcome.error || outcome.ok === false || (tool.name === 'host_exec' && exitCode)),
     ...(isInAgentCopy(writtenPath) && { path: writtenPath }),
+    ...(target && { target }),
     ...(errorCode && { errorCode }),
     ...(suggestedFix && { suggestedFix }),
     ...(imagePaths.length > 0 && { imagePaths: imagePaths.slice(0, MAX_IMAGE_PATHS) }),

@@ -68,6 +68,8 @@ export interface TraceTool {
   toolArgs?: Record<string, unknown>
   /** Where the file really lies, when it is a copy that waits for the user's review. */
   path?: string
+  /** Of a change to the agent's own set-up: what its receipt names. */
+  target?: string
   argsBrief?: string
   /** Empty while the call is pending. */
   summary?: string

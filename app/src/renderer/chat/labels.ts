@@ -170,6 +170,10 @@ export const CHAT_LABELS = {
     '这一轮启动的后台任务还在运行：\n\n%s\n\n结束它们吗？取消则让它们继续运行。',
     'This turn started background jobs that are still running:\n\n%s\n\nEnd them? With “Cancel” they go on.',
   ],
+  withdraw_plans: [
+    '这一轮创建的定时任务仍然有效，可在「设置」里停用：%s',
+    'Tasks scheduled by this turn go on. They can be disabled in the settings: %s',
+  ],
   withdraw_messages_only: [
     '没能撤回文件：%s\n\n只撤回消息，让文件保持现状吗？',
     'The files could not be taken back: %s\n\nTake back only the messages, and leave the files as they are?',

@@ -1,6 +1,7 @@
 // Takes back the last turn: first its files, and once they are as before, its messages in the ledger and in the view.
 
 import { getToolByName } from '../../agent/catalog/tool-catalog.ts'
+import { traceToolsOf } from '../../agent/turn/turn-delivery.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { unpackMessageMeta } from '../../foundation/messages/message-meta.ts'
 import type { TraceTool } from '../../foundation/messages/run-events.ts'
@@ -39,7 +40,7 @@ import type { SendTurnState } from '../turn/turn-state.ts'
 import { userMessageIndexOf } from '../turn/user-turn.ts'
 import { confirmDialog } from '../ui/dialogs.ts'
 import { type LabelKey, t } from '../ui/i18n.ts'
-import { showAgentToast } from '../ui/toast.ts'
+import { showAgentToast, toastPreviewText } from '../ui/toast.ts'
 import { canWithdrawUserTurn, isReminder, resolveUserFooterMeta, undoTurnIdOf } from './bubbles/turn-facts.ts'
 import { focusChatInput } from './focus-input.ts'
 import { stopReadingOfRemovedReply } from './read-aloud/read-aloud.ts'
@@ -48,6 +49,7 @@ import { tellWhatIsLeft } from './set-aside-notice.ts'
 
 const LONG_TOAST_MS = 8000
 const JOB_SHOWN_CHARS = 200
+const PLANS_SHOWN_CHARS = 150
 const REASON_LABELS: Partial<Record<string, LabelKey>> = {
   'not-latest': 'withdraw_not_latest',
   'not-finalized': 'withdraw_not_finalized',
@@ -105,6 +107,7 @@ export async function withdrawUserTurn(msgIndex: number) {
     })
     if (sessionId === currentSessionId) focusChatInput()
     void refreshHistoryList()
+    void tellOfScheduledPlans([...removed, ...unstored])
     void takeBackPlans(sessionId, undoTurnIds, !obstacle).then(() => tryDetectResumeCheckpoint(sessionId))
   } catch (error) {
     console.error('withdraw failed', error)
@@ -121,6 +124,17 @@ async function offerToEndJobs(sessionId: string, since = Date.now()) {
   const jobs = (await backgroundJobsOf(sessionId)).filter(({ startedAt }) => startedAt >= since)
   const commands = jobs.map(({ command }) => command.slice(0, JOB_SHOWN_CHARS)).join('\n')
   if (jobs.length && (await confirmDialog(t('withdraw_jobs', commands)))) await endJobs(sessionId, jobs)
+}
+
+/** They go on: whoever corrects the question and sends it again has two. */
+async function tellOfScheduledPlans(removed: readonly ViewMessage[]) {
+  const tools = (await Promise.all(removed.map(traceOf))).flatMap((stored) => traceToolsOf(stored?.trace))
+  const made = tools.filter(({ name }) => name === 'plan_create').map(({ target }) => target)
+  const plans = (await bridge.plansList?.()) ?? []
+  const left = plans.filter(({ id, enabled }) => enabled && made.includes(`plan:${id}`))
+  const names = toastPreviewText(left.map(({ name }) => name).join(t('list_separator')), PLANS_SHOWN_CHARS)
+  if (names)
+    showAgentToast(t('withdraw_partly'), t('withdraw_plans', names), { variant: 'info', duration: LONG_TOAST_MS })
 }
 
 /** The user may view another session by now. */

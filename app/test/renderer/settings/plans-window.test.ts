@@ -382,8 +382,9 @@ test('a plan that could not do its work does not pass for done', async () => {
   await until(app.mainLog).toContain('计划结束: 群发 stopped')
 })
 
-test('what was asked before a reminder came can still be taken back, and the reminder stays', async () => {
-  const app = await startDesktop([writes('letter.txt'), { text: 'written' }, { text: 'time to go' }])
+test('what was asked before a reminder came can still be taken back; the reminder stays, and a plan of the turn is told of', async () => {
+  const weekly = calls('plan_create', { name: 'post it', rrule: 'FREQ=WEEKLY', prompt: 'x' })
+  const app = await startDesktop([writes('letter.txt'), weekly, { text: 'written' }, { text: 'time to go' }])
   const { page } = app
   await send(page, 'write a letter')
   await answered(page, 'written')
@@ -396,4 +397,5 @@ test('what was asked before a reminder came can still be taken back, and the rem
   await expect.poll(() => page.inputValue('#chat-input')).toBe('write a letter')
   expect(existsSync(join(app.workspace, 'letter.txt'))).toBe(false)
   expect(await replies(page).allInnerTexts()).toEqual([expect.stringContaining('time to go')])
+  await page.getByText(/^这一轮创建的定时任务仍然有效.*：post it$/).waitFor()
 })
