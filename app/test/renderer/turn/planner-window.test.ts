@@ -153,6 +153,7 @@ test('a turn fans out and keeps the best attempts; the user applies some, restor
 
   await apply('A-BN3::a.txt', 'A-BN3::shared.txt')
   await filesAre({ ...untouched, 'a.txt': '3\n', 'shared.txt': 'A\n' })
+  await page.getByText('已写回 2 个文件，1 个没有应用。「恢复备份」').waitFor()
   await page.click('#changes-review-restore')
   await filesAre(untouched)
   await apply('B::b.txt', 'B::shared.txt')

@@ -90,6 +90,10 @@ export const PLAN_REVIEW_LABELS = {
   ],
   review_applied: ['已应用到工作区', 'Applied to the workspace'],
   review_applied_body: ['已写回 %d 个文件', '%d file(s) written'],
+  review_applied_rest: [
+    '，%d 个没有应用。「%s」会撤回这次应用，并重新列出全部文件',
+    ', %d not applied. “%s” takes this apply back and offers all of them again',
+  ],
   review_applied_partly: ['已写回 %d 个文件，%d 项失败：', '%d file(s) written, %d failed: '],
   review_apply_failed: ['应用失败', 'Not applied'],
   review_left_behind: [

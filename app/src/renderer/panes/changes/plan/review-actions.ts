@@ -149,7 +149,9 @@ async function applyChanges(run: ReviewedRun, selected: readonly WorktreeChange[
   }
   const isWritten = Boolean(done?.ok && done.applied)
   if (done && isWritten) {
-    showAgentToast(t('review_applied'), t('review_applied_body', done.applied))
+    const left = distinct(changes.map(({ repoPath }) => repoPath)).length - paths.length
+    const rest = left ? t('review_applied_rest', left, t('review_restore')) : ''
+    showAgentToast(t('review_applied'), t('review_applied_body', done.applied) + rest, { duration: left && 8000 })
     await closeReview(run)
     if (!rowUnderReview()) void startGoalTurn(sessionId) // it has waited for this
   } else {
