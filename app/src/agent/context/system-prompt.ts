@@ -99,8 +99,8 @@ function copyLineOf(workspacePath: string): string {
   const project = isInAgentCopy(workspacePath) ? parseWorkspaceInput(projectWorkspacePath(workspacePath)) : null
   if (project?.kind !== 'ssh') return ''
   return (
-    `会话在项目 ${project.remotePath} 的独立副本里工作，用户「应用改动」后才进入项目；` +
-    '你新写的文件如果被 git 忽略，就只留在副本里，提到时写出完整路径。' +
+    `会话在项目 ${project.remotePath} 的独立副本里工作，用户「应用改动」后才进入项目` +
+    '（git 忽略的新文件进不去，提到时写出它的完整路径）。' +
     '还没提交的修改和 git 忽略的文件（如 .env、依赖、数据）只在项目目录里：可以看，不要改写。' +
     `要记住的事写进 ${project.remotePath}/.zolvar/memory.md。`
   )
