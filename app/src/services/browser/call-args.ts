@@ -38,9 +38,9 @@ export function scrollOffsetOf(args: { direction?: unknown; amount?: unknown }) 
   return { dx: along('left', 'right'), dy: along('up', 'down') }
 }
 
-/** Several notes for the model as one; none for none. */
+/** Several notes for the model as one, each once; none for none. */
 export const joinNotes = (...notes: (string | false | null | undefined)[]) =>
-  notes.filter(Boolean).join('；') || undefined
+  [...new Set(notes)].filter(Boolean).join('；') || undefined
 
 /** How long a script or a list of assertions may run. */
 export const scriptTimeoutOf = (args: CallArgs) => numberWithin(args.timeoutMs, 1000, 60_000, 15_000)

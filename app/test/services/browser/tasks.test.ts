@@ -2,6 +2,7 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { expect, test } from 'vitest'
+import { FORM_PENDING } from '../../../src/services/browser/engine.ts'
 import { pngSize } from '../../../src/services/browser/png.ts'
 import { until } from '../../fixtures/waiting.ts'
 import { type Desk, ENGINES, rowsOf, startBrowserDesk, type Visitor } from './browser-steps.ts'
@@ -147,6 +148,7 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
       ok: true,
       engine: 'playwright',
       framePath: '1',
+      note: expect.stringContaining(FORM_PENDING.error),
     })
     await call('wait_for', { kind: 'text', value: 'paid', frame: '1', engine: 'playwright' })
   },
@@ -325,11 +327,31 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     await open('/form')
     await call('evaluate', { script: `Object.assign(document.forms[0], { method: 'post', action: '/pay' })` })
     const pay = (timeoutMs: number) => attempt('click', { selector: 'button', timeoutMs })
-    expect(await pay(8000)).toMatchObject({ ok: true })
+    expect(await pay(8000)).toMatchObject({ ok: true, note: FORM_PENDING.error })
     expect(await attempt('snapshot', { timeoutMs: 500 })).toMatchObject({ errorCode: 'FORM_PENDING' })
     expect(await pay(500)).toMatchObject({ errorCode: 'FORM_PENDING' })
     await fetch(`${site.origin}/pay`)
     await call('wait_for', { kind: 'text', value: 'paid once' })
+  },
+
+  async 'an order that a script sends, on a page that also asks its server for news'({ open, call }) {
+    await open('/')
+    const post = (path: string) => `fetch('${path}', { method: 'POST' })`
+    await call('evaluate', {
+      script: `
+        document.body.innerHTML = '<h1>Shop</h1><button>Order</button>'
+        document.querySelector('button').onclick = () => ${post('/never')}
+        ${post('/never')}
+        setInterval(() => ${post('/echo')}, 100)`,
+    })
+    for (const [action, params, note] of [
+      ['click', { selector: 'h1' }, undefined],
+      ['click', { selector: 'button' }, FORM_PENDING.error],
+      ['hover', { selector: 'h1' }, undefined],
+      ['press_key', { key: 'Enter' }, FORM_PENDING.error], // on the button
+      ['click', { selector: 'h1' }, undefined],
+    ] as const)
+      expect((await call(action, params)).note, action).toBe(note)
   },
 
   async 'a form for a window of its own is sent there too, and once'({ open, call, text }, { site }) {

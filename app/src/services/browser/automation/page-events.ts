@@ -38,12 +38,16 @@ function watchNetwork({ context, journalKey }: Session, journals: JournalScope) 
   const answered = new WeakSet<Request>()
 
   function report(request: Request, outcome: Pick<NetworkReport, 'status' | 'statusText' | 'error'>) {
+    journals.network(journalKey).unanswered.delete(request)
     const start = startedAt.get(request)
     const facts = { method: request.method(), url: request.url(), resourceType: request.resourceType() }
     journals.network(journalKey).add({ ...facts, ...outcome, durationMs: start && Date.now() - start, engine })
   }
 
-  context.on('request', (request) => startedAt.set(request, Date.now()))
+  context.on('request', (request) => {
+    startedAt.set(request, Date.now())
+    journals.network(journalKey).sends(request, request.method(), request.resourceType())
+  })
   context.on('response', (response) => {
     answered.add(response.request())
     report(response.request(), { status: response.status(), statusText: response.statusText() })

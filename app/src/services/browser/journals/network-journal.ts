@@ -32,6 +32,14 @@ export function createNetworkJournal() {
     passes,
   })
 
+  /** What the pages have sent since the agent last began to act. */
+  const unanswered = new Set<unknown>()
+
+  /** What only reads is no order, and no page awaits the answer to a beacon. */
+  function sends(request: unknown, method: string, type: string) {
+    if (/^(document|fetch|xhr)$/i.test(type) && !/^(GET|HEAD|OPTIONS)$/.test(method)) unanswered.add(request)
+  }
+
   function add({ method, url, status, statusText = '', resourceType, durationMs, error, engine }: NetworkReport) {
     append((id) => ({
       id,
@@ -53,7 +61,7 @@ export function createNetworkJournal() {
     return { total: entries.length, recentFailed: entries.slice(-30).filter((entry) => entry.failed).length }
   }
 
-  return { add, list, clear, status }
+  return { unanswered, sends, add, list, clear, status }
 }
 
 export const summarizeHarEntries = (entries: NetworkEntry[]) => ({

@@ -1,5 +1,6 @@
 // The way of a call to an engine: which one runs it, when the other takes over, and what the session remembers of it.
 
+import { setTimeout as sleep } from 'node:timers/promises'
 import { codedError } from '../../../foundation/base/coded-error.ts'
 import { createKeyedQueue } from '../../../foundation/base/keyed-queue.ts'
 import { codeOf, messageOf } from '../../../foundation/base/unknown-value.ts'
@@ -8,6 +9,7 @@ import type { AutomationEngine } from '../automation/playwright-runner.ts'
 import { type CallArgs, joinNotes, numberOr } from '../call-args.ts'
 import { enrichRefFailure } from '../element-refs.ts'
 import type { EngineResult, LoadArgs, PageOperation, PageOperationArgs, PageOperations, PdfArgs } from '../engine.ts'
+import { FORM_PENDING } from '../engine.ts'
 import {
   applyTarget,
   type BrowserTarget,
@@ -51,6 +53,8 @@ const WORK_LOST =
 /** A page may be busy with the very thing that a click has set off. */
 const OUTCOME_UNKNOWN =
   '页面在操作之后没有响应。操作可能已经执行（例如订单已经提交）：先核实结果，不要直接重做；页面可用 browser_navigate 重新打开'
+/** Until its server answers, a page looks as it did before, and the agent would order again. Most answer sooner. */
+const ANSWER_WAIT_MS = 500
 const LOOK_FIRST = {
   ok: false,
   errorCode: 'PAGE_RELOADED',
@@ -113,6 +117,8 @@ export function createDispatch({ view, automation, sessions, journals, log }: Di
     getStopOfCall()?.throwIfAborted() // it may have waited, for its turn or for a page
     const isLost = () => sessions.getMeta(key)?.work === 'lost'
     if (ACTS.has(name) && isLost()) return LOOK_FIRST
+    const unanswered = ACTS.has(name) ? journals.network(key).unanswered : undefined
+    unanswered?.clear()
     const result = await operations[name](args).catch((error) => {
       // Nobody knows how far it came, and of a page that went away meanwhile nothing is left.
       if (!ACTS.has(name)) throw error
@@ -121,6 +127,8 @@ export function createDispatch({ view, automation, sessions, journals, log }: Di
     })
     if (!result.ok) return result
     if (ACTS.has(name) && !isLost()) sessions.updateMeta(key, { work: 'done' })
+    for (let waited = 0; unanswered?.size && waited < ANSWER_WAIT_MS; waited += 20) await sleep(20)
+    if (unanswered?.size) return { ...result, note: joinNotes(result.note, FORM_PENDING.error) }
     if (!LOOKS.has(name) || !isLost()) return result
     sessions.updateMeta(key, { work: undefined })
     return { ...result, note: joinNotes(WORK_LOST, result.note) }
@@ -255,7 +263,8 @@ export function createDispatch({ view, automation, sessions, journals, log }: Di
       setOwner(target, ENGINE_PLAYWRIGHT, found)
       sessions.loseWork(journals.keyOf(target.sessionId))
       const result = isWorkLost ? LOOK_FIRST : found
-      const note = '元素在主 frame 未找到且页面存在跨域 iframe，已自动改用 Playwright（支持跨 frame 定位）。'
+      const why = '元素在主 frame 未找到且页面存在跨域 iframe，已自动改用 Playwright（支持跨 frame 定位）。'
+      const note = joinNotes(found.note, why)
       return rerouted(result, target, REASON.CROSS_FRAME, { fallbackReason: REASON.CROSS_FRAME, note })
     } catch (error) {
       log(`browser iframe fallback: ${messageOf(error)}`)

@@ -33,6 +33,7 @@ export function createCaptures(journals: JournalScope, sessionId: string | null,
   const pending = new Map<string, PendingRequest>()
 
   function finishRequest(requestId: string, error?: string) {
+    journals.network(sessionId).unanswered.delete(requestId)
     const request = pending.get(requestId)
     if (!request) return
     pending.delete(requestId)
@@ -44,6 +45,7 @@ export function createCaptures(journals: JournalScope, sessionId: string | null,
   }
 
   function takeResponse(requestId: string, response: PendingRequest['response']) {
+    journals.network(sessionId).unanswered.delete(requestId)
     const request = pending.get(requestId)
     if (request) request.response = response
   }
@@ -52,12 +54,15 @@ export function createCaptures(journals: JournalScope, sessionId: string | null,
     session.on('Network.requestWillBeSent', ({ requestId, request: { method, url }, type = '', redirectResponse }) => {
       takeResponse(requestId, redirectResponse)
       finishRequest(requestId)
+      journals.network(sessionId).sends(requestId, method, type)
       if (/^https?:/.test(url))
         pending.set(requestId, { method, url, resourceType: type.toLowerCase(), startedAt: Date.now() })
     })
     session.on('Network.responseReceived', ({ requestId, response }) => takeResponse(requestId, response))
     session.on('Network.loadingFinished', ({ requestId }) => finishRequest(requestId))
     session.on('Network.loadingFailed', ({ requestId, errorText }) => finishRequest(requestId, errorText))
+    // The browser tells no end of what the page before had sent.
+    session.on('Page.frameNavigated', ({ frame }) => !frame.parentId && journals.network(sessionId).unanswered.clear())
     session.tell('Network.enable', { maxTotalBufferSize: 0 })
   }
 

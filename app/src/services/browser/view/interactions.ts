@@ -48,7 +48,7 @@ import { orNull, type ViewCall } from './view-call.ts'
 
 const CLICK_RETRY_MS = 200
 const SETTLE_LIMIT_MS = 2000
-const PAUSE_MS = { settle: 40, click: 300, doubleClick: 350, focus: 60, insert: 50, hover: 120, drag: 200 }
+const PAUSE_MS = { settle: 40, click: 300, doubleClick: 350, focus: 60, insert: 50, key: 50, hover: 120, drag: 200 }
 
 function requireTarget(args: ElementArgs, message: string): Target {
   const target = targetOf(args)
@@ -194,6 +194,7 @@ export async function pressKey(call: ViewCall, args: KeyArgs) {
   // A model also writes the whole combination as the key: "Control+a".
   const [, held = '', pressed = key] = /^((?:\w+\+)+)(.+)$/.exec(key) ?? []
   await sendKeyPress(call, pressed, [...modifiers, ...normalizeModifiers(held)])
+  await sleep(PAUSE_MS.key)
   call.recordTimeline('keydown', { key, frame: describeFrameSpec(frame) })
   return { ok: true, key, modifiers, frame: chosenFrameOf(frame) }
 }
