@@ -11,6 +11,7 @@ import {
 } from '../../services/git/turn-baseline.ts'
 import { captureTurnEnd } from '../../services/git/turn-end.ts'
 import { headAndBranchOf } from '../../services/git/turn-refs.ts'
+import { leaveOutAgain } from '../../services/git/turn-tree.ts'
 import { createHostDisk } from '../../services/undo/host-disk.ts'
 import { describeRollback } from '../../services/undo/rollback-report.ts'
 import { type RollbackOutcome, rollbackWithGit } from '../../services/undo/rollback-run.ts'
@@ -172,10 +173,22 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
     return preview?.ok ? preview.files.map(({ path }) => path) : null
   }
 
+  /** Never fails: the files are back. */
+  async function markLeftOut({ sessionId, turnId }: TurnParams) {
+    const record = turnUndo.getRecord(sessionId, turnId)
+    const turn = record && gitTurnOf(record)
+    const target = turn && deps.openGitTarget(record)
+    if (!target) return
+    // Where they found no file.
+    const madeByTools = record.writes?.filter(({ past }) => past?.[0] === '').map(({ path }) => path) ?? []
+    await leaveOutAgain(target, turn, new Set([...madeByTools, ...(record.gitEnd?.leftOut ?? [])])).catch(() => {})
+  }
+
   /** The project keeps what has been applied, and the user would take it for restored there too. */
-  async function noteAppliedWork(plan: RestorePlan, rollBack: () => Promise<RollbackOutcome>) {
+  async function noteAppliedWork(plan: RestorePlan, ids: TurnParams, rollBack: () => Promise<RollbackOutcome>) {
     const before = await listUnapplied(plan)
     const outcome = await rollBack()
+    await markLeftOut(ids)
     const now = before && (await listUnapplied(plan))
     return { ...outcome, stillInProject: now?.filter((path) => !before?.includes(path)) }
   }
@@ -212,9 +225,8 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
     await requireFolderOf(plan)
     const folders = await deps.openAsideFolders(plan)
     const cut = await turnUndo.beginRollback(ids, folders)
-    const outcome = await noteAppliedWork(plan, () => rollbackFiles(plan, trimmed(ids.turnId), folders)).finally(() =>
-      turnUndo.endRollback(ids, folders),
-    )
+    const rollBack = () => rollbackFiles(plan, trimmed(ids.turnId), folders)
+    const outcome = await noteAppliedWork(plan, ids, rollBack).finally(() => turnUndo.endRollback(ids, folders))
     const result = { strategy: plan.strategy, files: plan.files, ...describeRollback(plan, outcome, cut) }
     // A committed rollback can't be repeated.
     if (result.errors.length) return { ok: false, ...result, committed: false }
@@ -280,7 +292,7 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
         inWorkspaceOrder(plan, async () => {
           await requireFolderOf(plan)
           const folders = await deps.openAsideFolders(plan)
-          return noteAppliedWork(plan, () => rollbackBySnapshots(plan, folders))
+          return noteAppliedWork(plan, { sessionId, turnId }, () => rollbackBySnapshots(plan, folders))
         }),
       )
       const { batchId: id, strategy, files } = plan

@@ -325,9 +325,20 @@ async function restoreIndex(
   await setCopiesAside(target, disk, '', staged, (from, some) => setAside('staged', from, some))
   for (const some of batchPaths(toReset.map(({ path }) => path)))
     await target.textOrThrow(['reset', '-q', stagedTree, '--', ...some], { timeoutMs: GIT_ROLLBACK_TIMEOUT_MS })
-  // Otherwise they pass for deleted, and go with the user's next commit.
-  for (const some of batchPaths(end.leftOut ?? [])) await target.run(['update-index', '--skip-worktree', '--', ...some])
   const intents = [...(await disk.look(gitStart.intents)).keys()]
   for (const some of batchPaths(intents)) await target.run(['add', '--intent-to-add', '--force', '--', ...some])
   return new Set(entries.map(({ path }) => path)).difference(new Set(toReset.map(({ path }) => path)))
+}
+
+/**
+ * What a sparse checkout had left out passes for deleted once the turn's file has gone, and would go with the user's next
+ * commit. What he had deleted himself stays deleted.
+ */
+export async function leaveOutAgain(target: GitTarget, turn: GitTurn, madeByTurn: ReadonlySet<string>) {
+  if ((await target.textOrEmpty(['config', '--bool', 'core.sparseCheckout'])) !== 'true') return
+  const deleted = (await target.run(['ls-files', '--deleted', '-z'])).stdout.split('\0')
+  const suspects = deleted.filter((path) => madeByTurn.has(path) && !turn.gitStart?.leftOut.includes(path))
+  const leftOut = await lookUpInTree(target, (await readTreesOf(target, turn)).workingTree, suspects)
+  for (const some of batchPaths([...leftOut.keys()]))
+    await target.run(['update-index', '--skip-worktree', '--', ...some])
 }

@@ -434,9 +434,14 @@ const cases: Record<string, Case> = {
     leftAlone: ['b.txt'],
   },
   'files are written that a sparse checkout has left out': {
-    setUp: "git sparse-checkout set --no-cone '/*' '!/app/' '!/b.txt'",
+    setUp: "git sparse-checkout set --no-cone '/*' '!/app/' '!/[ab].txt'",
     // One byte longer, as if it had had other line ends.
-    turn: ['mkdir -p app; echo app/main.js. > app/main.js', { write: 'b.txt' }, 'git add -A --sparse'],
+    turn: [
+      { write: 'a.txt' },
+      'mkdir -p app; echo app/main.js. > app/main.js',
+      { write: 'b.txt' },
+      'git add -A --sparse',
+    ],
     setAside: ['app/main.js'],
   },
   'a submodule changes': {
@@ -712,6 +717,25 @@ test.each(batchCases)('a turn goes back to the start of any of its tool batches:
   }
   expect(get('mine.txt')).toBe('by the user')
   await expect(call('undo.rollback_batch', { batchId: 'b99' })).rejects.toMatchObject({ code: 'UNDO_FAILED' })
+})
+
+test.each(repositories)('only what the user has deleted passes for deleted: %s', async (place) => {
+  const { root, git, commit, start } = openWorkspace(place)
+  commit('deleted.txt', 'left-out.txt')
+  git('sparse-checkout', 'set', '--no-cone', '/*', '!/left-out.txt')
+  rmSync(join(root, 'deleted.txt'))
+  const { begin, write, checkpoint, call, rollback } = start()
+  await begin()
+  const batchId = await checkpoint()
+  for (const goBack of [
+    () => call('undo.rollback_batch', { batchId }),
+    () => call('undo.turn_finalize').then(rollback),
+  ]) {
+    for (const name of ['deleted.txt', 'left-out.txt']) await write(name, 'by a tool')
+    git('update-index', '--force-write-index')
+    await goBack()
+    expect(git('ls-files', '--deleted')).toBe('deleted.txt\n')
+  }
 })
 
 test.each(places)('a file of somebody else gets its text back, and what was in it is set aside: %s', async (place) => {

@@ -262,6 +262,9 @@ export function judge({ moments, outcome, byCommands, isKilled, hasLaterWork }: 
     const withoutFlags = (index: string) => index.replace(/^\w /gm, '')
     if (after.head === start.head && withoutFlags(after.index) !== withoutFlags(start.index))
       faults.push('the index is not back')
+    for (const entry of start.index.match(/^S .*/gm) ?? [])
+      if (!after.index.includes(entry) && !(entry.split('\t')[1]! in after.files))
+        faults.push(`${entry} was left out, and passes for deleted`)
     for (const branch of [...start.branches, ...after.branches]) {
       const name = branch.split(' ')[1]!
       const isBack = start.branches.includes(branch) && after.branches.includes(branch)
