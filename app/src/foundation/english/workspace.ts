@@ -131,6 +131,8 @@ export const WORKSPACE_PHRASES: Phrases = {
     'These may not be this turn’s work alone, so they were moved to {}',
   '这些文件在本轮之后被移动、改名或删除，已在原处恢复；移走的那份没有改动':
     'These files have been moved, renamed or deleted since this turn, and were restored in their old place; where they have gone, they still hold the turn’s changes',
+  '这些文件已被删除或移走，没有可用的改前内容，无法恢复':
+    'These files were deleted or moved away, and there is no copy of them to bring back',
   '这些文件没有可用的改前内容，保持现状': 'These files have no earlier contents on record, and stay as they are',
   '这些路径无法安全撤回，保持现状': 'These paths can’t be restored safely, and stay as they are',
   '这些文件已按 git 里的内容还原，换行符或由 git 过滤器改写的内容可能与原来不同':

@@ -141,12 +141,16 @@ export async function captureTurnEnd(
   const changed = differs.filter((path) => isOwn(path) && !leftOut.includes(path))
   const created = [...leftOut, ...appeared.filter((path) => isNew(path) && isOwn(path))]
   const unsure = [...appeared.filter((path) => !isNew(path)), ...untracked.unopened.filter(isOpen)]
-  const own = beside.own.filter((path) => !options.heldPaths.includes(path)).map(withoutEndSlash)
+  // From the outside in, so that a folder which is gone is one path. The project's memory comes before the backups.
+  const own = beside.own
+    .filter((path) => !options.heldPaths.includes(path))
+    .map((path) => [...foldersAbove(path).slice(1), withoutEndSlash(path)])
+    .sort((one, other) => one.length - other.length)
 
   const [unlisted, asNow, ownNow] = await Promise.all([
     listChangedSince(disk, unsure, startedAt),
     disk.look(changed.filter((path) => !facts.has(path))),
-    disk.look(own),
+    disk.look([...new Set(own.flat())]),
   ])
   const changedBefore = new Set(gitTracked?.changedBefore)
   function factsOf(path: string): Partial<FileFacts> {
@@ -162,7 +166,7 @@ export async function captureTurnEnd(
     leftOut,
     unlisted: [
       ...unlisted,
-      ...own.filter((path) => !ownNow.has(path)),
+      ...new Set(own.flatMap((names) => names.find((path) => !ownNow.has(path)) ?? [])),
       ...[...differs, ...appeared].filter((path) => !isReadable(path)),
     ],
     foreign: [...foreign],

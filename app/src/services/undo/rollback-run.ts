@@ -5,7 +5,7 @@ import { readGitStatus } from '../git/git-status.ts'
 import type { GitTarget } from '../git/git-target.ts'
 import { listChangedOutside } from '../git/outside-workspace.ts'
 import { listChangedSinceTree } from '../git/tree-changes.ts'
-import type { GitStart } from '../git/turn-baseline.ts'
+import { type GitStart, OWN_FOLDER } from '../git/turn-baseline.ts'
 import { type GitTurn, pathsBesideTree, readTreesOf, type TurnEnd } from '../git/turn-end.ts'
 import { readChangedFacts } from '../git/turn-file-facts.ts'
 import { readRefs } from '../git/turn-refs.ts'
@@ -28,6 +28,8 @@ export interface RollbackOutcome {
   files: RestoreReport
   /** Changed, and nobody knows what they were. */
   lost: string[]
+  /** Of these, what is not there any more. */
+  gone?: string[]
   /** Changed, and nobody knows whether by the turn. */
   unsure: string[]
   /** Changed by somebody else while the turn was at work. */
@@ -69,8 +71,12 @@ async function rollbackWorkspace(
   const end = plan.gitEnd ?? (gitStart && !plan.shellMutated ? endOfWrites(plan, gitStart) : null)
   const held = new Set(plan.held)
   const notHeld = pathsBesideTree(turn).listed.filter((path) => !held.has(path))
-  const lost = plan.shellMutated || plan.snapshotDropped ? await listChangedSince(disk, notHeld, turn.startedAt) : []
-  if (!end || !gitStart) return rollbackWithoutEnd(plan, turn, deps, lost)
+  // Of the program's own folder the turn's end lists only what was deleted.
+  const lost = end?.unlisted.filter((path) => `${path}/`.startsWith(OWN_FOLDER)) ?? []
+  if (plan.shellMutated || plan.snapshotDropped) lost.push(...(await listChangedSince(disk, notHeld, turn.startedAt)))
+  const there = await disk.look(lost.map(withoutEndSlash))
+  const gone = lost.filter((path) => !there.has(withoutEndSlash(path)))
+  if (!end || !gitStart) return { ...(await rollbackWithoutEnd(plan, turn, deps, lost)), gone }
 
   const copies: RestoreReport['setAside'] = []
   const { files, ...git } = await rollbackToTree(target, disk, {
@@ -91,7 +97,7 @@ async function rollbackWorkspace(
     },
   })
   files.setAside.push(...copies)
-  return { files, lost, unsure: end.unlisted, foreign: end.foreign, git }
+  return { files, lost, gone, unsure: end.unlisted, foreign: end.foreign, git }
 }
 
 /** Without a command the turn has changed nothing but what its tools wrote, and git is asked only for lost contents. */

@@ -356,9 +356,10 @@ const cases: Record<string, Case> = {
   },
   'all that git does not have is deleted, and the project’s memory with it': {
     setUp:
-      'mkdir -p .zolvar/backup; for f in memory.md backup/b; do echo > .zolvar/$f; done; echo .zolvar/ >> .gitignore; git commit -qam own',
+      'mkdir -p .zolvar/backup; for f in memory.md backup/{1..30}; do echo > .zolvar/$f; done; echo .zolvar/ >> .gitignore; git commit -qam own',
     turn: ['git clean -qfdx'],
-    leftAlone: ['.env', '.zolvar/backup/b', '.zolvar/memory.md'],
+    leftAlone: ['.zolvar/memory.md', '.zolvar/backup', '.env'],
+    warning: '无法恢复：.zolvar/memory.md、.zolvar/backup、.env。',
   },
   'an ignored file is moved': { turn: ['mv .env .env.bak'], setAside: ['.env.bak'], leftAlone: ['.env'] },
   'an ignored file is copied and removed': {
