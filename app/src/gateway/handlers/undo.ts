@@ -185,7 +185,7 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
   }
 
   /** The project keeps what has been applied, and the user would take it for restored there too. */
-  async function noteAppliedWork(plan: RestorePlan, ids: TurnParams, rollBack: () => Promise<RollbackOutcome>) {
+  async function runRollback(plan: RestorePlan, ids: TurnParams, rollBack: () => Promise<RollbackOutcome>) {
     const before = await listUnapplied(plan)
     const outcome = await rollBack()
     await markLeftOut(ids)
@@ -226,7 +226,7 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
     const folders = await deps.openAsideFolders(plan)
     const cut = await turnUndo.beginRollback(ids, folders)
     const rollBack = () => rollbackFiles(plan, trimmed(ids.turnId), folders)
-    const outcome = await noteAppliedWork(plan, ids, rollBack).finally(() => turnUndo.endRollback(ids, folders))
+    const outcome = await runRollback(plan, ids, rollBack).finally(() => turnUndo.endRollback(ids, folders))
     const result = { strategy: plan.strategy, files: plan.files, ...describeRollback(plan, outcome, cut) }
     // A committed rollback can't be repeated.
     if (result.errors.length) return { ok: false, ...result, committed: false }
@@ -292,7 +292,7 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
         inWorkspaceOrder(plan, async () => {
           await requireFolderOf(plan)
           const folders = await deps.openAsideFolders(plan)
-          return noteAppliedWork(plan, { sessionId, turnId }, () => rollbackBySnapshots(plan, folders))
+          return runRollback(plan, { sessionId, turnId }, () => rollbackBySnapshots(plan, folders))
         }),
       )
       const { batchId: id, strategy, files } = plan
