@@ -30,9 +30,10 @@ export function describeRollback(
   outcome: RollbackOutcome,
   cut: readonly AsideFolders[] = [],
 ) {
-  const { files, git, gone = [] } = outcome
+  const { files, git } = outcome
   const whole = 'git' in plan && plan.git ? plan : null
   const lost = [...new Set(outcome.lost)]
+  const gone = new Set(lost).intersection(new Set(outcome.gone))
   const unsure = [...new Set([...outcome.unsure, ...files.leftAlone]).difference(new Set(lost))]
   const foreign = outcome.foreign.filter((path) => !lost.includes(path))
   const uncovered = git?.uncovered ?? []
@@ -48,8 +49,8 @@ export function describeRollback(
     'git' in plan &&
       !plan.shellMutated &&
       list('这些文件在本轮之后被移动、改名或删除，已在原处恢复；移走的那份没有改动', files.missed),
-    list('这些文件已被删除或移走，没有可用的改前内容，无法恢复', gone),
-    list('这些文件没有可用的改前内容，保持现状', [...new Set(lost).difference(new Set(gone))]),
+    list('这些文件已被删除或移走，没有可用的改前内容，无法恢复', [...gone]),
+    list('这些文件没有可用的改前内容，保持现状', [...new Set(lost).difference(gone)]),
     list('这些路径无法安全撤回，保持现状', unsure),
     list('这些文件不是本轮写的（由你、别的对话或后台程序改动），保持现状', foreign),
     list('这些文件在工作空间之外（同一仓库），本轮开始后变过，没有撤回，请自行检查', outcome.outside ?? []),

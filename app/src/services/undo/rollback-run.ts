@@ -28,7 +28,7 @@ export interface RollbackOutcome {
   files: RestoreReport
   /** Changed, and nobody knows what they were. */
   lost: string[]
-  /** Of these, what is not there any more. */
+  /** What was not there any more, of these and perhaps of others. */
   gone?: string[]
   /** Changed, and nobody knows whether by the turn. */
   unsure: string[]
@@ -74,8 +74,10 @@ async function rollbackWorkspace(
   // Of the program's own folder the turn's end lists only what was deleted.
   const lost = end?.unlisted.filter((path) => `${path}/`.startsWith(OWN_FOLDER)) ?? []
   if (plan.shellMutated || plan.snapshotDropped) lost.push(...(await listChangedSince(disk, notHeld, turn.startedAt)))
-  const there = await disk.look(lost.map(withoutEndSlash))
-  const gone = lost.filter((path) => !there.has(withoutEndSlash(path)))
+  const doubtful = plan.restore.filter(({ foundChanged }) => foundChanged).map(({ path }) => path)
+  const perhapsLost = [...lost, ...plan.lost, ...doubtful]
+  const there = await disk.look(perhapsLost.map(withoutEndSlash))
+  const gone = perhapsLost.filter((path) => !there.has(withoutEndSlash(path)))
   if (!end || !gitStart) return { ...(await rollbackWithoutEnd(plan, turn, deps, lost)), gone }
 
   const copies: RestoreReport['setAside'] = []

@@ -209,6 +209,25 @@ test('a file that was too large to keep is named when a command has changed it',
   })
 })
 
+test('of a deleted file nobody reads that it stays as it is, also where a tool had written into a command’s work', async () => {
+  const { root, put, commit, start } = openWorkspace('a repository')
+  put('.gitignore', 'build/\n')
+  commit()
+  put('build/out.js', 'start')
+  const { begin, checkpoint, write, call, rollback } = start()
+  await begin()
+  await checkpoint({ fullSnapshot: true })
+  put('build/out.js', 'by a command')
+  await checkpoint()
+  await write('build/out.js', 'by a tool')
+  await checkpoint({ fullSnapshot: true })
+  rmSync(join(root, 'build'), { recursive: true })
+  await call('undo.turn_finalize')
+  const { warning } = await rollback()
+  expect(warning).toContain('无法恢复：build/、build/out.js。')
+  expect(warning).not.toContain('保持现状')
+})
+
 test('what an ignore file hid is still there after a turn that deleted the ignore file', async () => {
   const { root, put, commit, start, look } = openWorkspace('a repository')
   commit()
