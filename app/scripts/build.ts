@@ -1,8 +1,9 @@
 // Makes what the program needs under app/build: the launcher of the core, the programs' bundles, the pages, the code
-// editor and the built-in MCP server.
+// editor, the command for documents and the built-in MCP server.
 import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { buildEditor } from './build-editor.ts'
+import { buildOffice } from './build-office.ts'
 import { buildPages } from './build-pages.ts'
 import { buildPrograms } from './build-programs.ts'
 import { packMcpServer } from './pack-mcp-bundled.ts'
@@ -26,4 +27,4 @@ function buildCoreLauncher() {
 }
 
 if (process.platform !== 'win32') buildCoreLauncher() // there the host runs the core's script itself
-await Promise.all([buildPrograms(), buildPages(), buildEditor(), packMcpServer()])
+await Promise.all([buildPrograms(), buildPages(), buildEditor(), buildOffice(), packMcpServer()])

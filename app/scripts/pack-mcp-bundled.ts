@@ -4,10 +4,9 @@ import { copyFileSync, existsSync, mkdirSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import path from 'node:path'
 import { APP_ROOT } from '../src/foundation/base/app-root.ts'
-import { readJsonFile, writeJsonFile } from '../src/foundation/base/json-file.ts'
-import { changedAt } from '../src/foundation/base/run-program.ts'
-import { fieldsOf } from '../src/foundation/base/unknown-value.ts'
+import { writeJsonFile } from '../src/foundation/base/json-file.ts'
 import { BUILT_PACK_ROOT, PACK_MANIFEST } from '../src/services/mcp/packages/bundled-launch.ts'
+import { isUnchangedSince, rememberSources } from './build-stamp.ts'
 
 const SERVER = 'mcp-postgres'
 /** Its parser of SQL, which looks for this file beside the script. */
@@ -18,15 +17,8 @@ const folder = path.join(BUILT_PACK_ROOT, SERVER)
 /** Beside the folder, which is shipped. */
 const stamp = path.join(BUILT_PACK_ROOT, `${SERVER}.json`)
 
-function isCurrent() {
-  const sources = Object.entries(fieldsOf(readJsonFile(stamp)))
-  const isUnchanged = ([file, time]: [string, unknown]) =>
-    existsSync(path.join(APP_ROOT, file)) && changedAt(file) === time
-  return sources.length > 0 && existsSync(path.join(folder, PACK_MANIFEST)) && sources.every(isUnchanged)
-}
-
 export async function packMcpServer() {
-  if (isCurrent()) return
+  if (existsSync(path.join(folder, PACK_MANIFEST)) && isUnchangedSince(stamp)) return
   const { build } = await import('esbuild')
   mkdirSync(folder, { recursive: true })
   const { metafile } = await build({
@@ -48,8 +40,7 @@ export async function packMcpServer() {
     path.join(folder, PARSER),
   )
   writeJsonFile(path.join(folder, PACK_MANIFEST), { entry: SCRIPT, binary: PARSER })
-  const files = [...Object.keys(metafile.inputs), path.relative(APP_ROOT, import.meta.filename)]
-  writeJsonFile(stamp, Object.fromEntries(files.map((file) => [file, changedAt(file)])))
+  rememberSources(stamp, metafile, import.meta.filename)
 }
 
 if (import.meta.main) {

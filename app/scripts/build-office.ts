@@ -1,0 +1,32 @@
+// Bundles the command for documents with its libraries, so that it runs wherever the program does, and offline.
+import { rmSync } from 'node:fs'
+import path from 'node:path'
+import { APP_ROOT } from '../src/foundation/base/app-root.ts'
+import { isUnchangedSince, rememberSources } from './build-stamp.ts'
+
+const folder = path.join(APP_ROOT, 'build/office')
+const stamp = path.join(APP_ROOT, 'build/office.json')
+
+export async function buildOffice() {
+  if (isUnchangedSince(stamp)) return
+  const { build } = await import('esbuild')
+  rmSync(folder, { recursive: true, force: true })
+  const { metafile } = await build({
+    absWorkingDir: APP_ROOT,
+    entryPoints: { office: 'src/services/office/main.ts' },
+    outdir: folder,
+    outExtension: { '.js': '.mjs' },
+    bundle: true,
+    splitting: true, // reading a table must not load what makes slides
+    format: 'esm',
+    platform: 'node',
+    external: ['sharp'], // a native library, which the program itself has
+    banner: { js: "const require = process.getBuiltinModule('node:module').createRequire(import.meta.url)" },
+    minify: true,
+    lineLimit: 120,
+    legalComments: 'none', // the licences are shipped as files
+    metafile: true,
+    logLevel: 'warning',
+  })
+  rememberSources(stamp, metafile, import.meta.filename)
+}

@@ -1,0 +1,81 @@
+// What every kind of document offers to the command, and how its files are opened.
+import { readFileSync, statSync } from 'node:fs'
+import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
+import { codedError } from '../../foundation/base/coded-error.ts'
+import { codeOf } from '../../foundation/base/unknown-value.ts'
+
+export interface Input {
+  path: string
+  bytes: Buffer
+}
+
+export interface Options {
+  /** Such as `1-3,7`. */
+  pages?: string
+  sheet?: string
+  /** A folder that gets the pictures of what is read. */
+  images?: string
+  overwrite?: boolean
+}
+
+export interface Format {
+  /** As Markdown, with whatever a reader of the printed page would miss: notes, comments, tracked changes. */
+  read(input: Input, options: Options): Promise<string>
+  make(sources: Input[], options: Options): Promise<Uint8Array>
+  /** A copy of the file, as the sources behind it say. All that they don't name stays as it is. */
+  change?(file: Input, sources: Input[], options: Options): Promise<Uint8Array>
+}
+
+/** The message is all that the agent gets to see: it says what to do next. */
+export function refuse(message: string): never {
+  throw codedError('OFFICE_REFUSED', message)
+}
+
+const MAX_INPUT_BYTES = 200 * 1024 * 1024
+/** A small archive can hold a file of any size. */
+const MAX_UNPACKED_BYTES = 1024 * 1024 * 1024
+
+export function readInput(path: string): Input {
+  try {
+    if (statSync(path).size > MAX_INPUT_BYTES) refuse(`文件超过 200 MB，太大了：${path}。请用户先拆分它`)
+    return { path, bytes: readFileSync(path) }
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') refuse(`没有这个文件：${path}`)
+    if (['EBUSY', 'EPERM', 'EACCES'].includes(codeOf(error)))
+      refuse(`打不开：${path}。它可能正被别的程序使用，或没有读取权限；请用户先关闭它`)
+    throw error
+  }
+}
+
+const OLE_MARK = Buffer.from('d0cf11e0a1b11ae1', 'hex')
+const ENCRYPTED = Buffer.from('EncryptedPackage', 'utf16le')
+
+/** The parts of a Word, Excel or PowerPoint file, by their names in the archive and in its order. */
+export type Parts = Map<string, Uint8Array>
+
+export function openParts({ path, bytes }: Input): Parts {
+  if (bytes.subarray(0, OLE_MARK.length).equals(OLE_MARK))
+    refuse(
+      bytes.includes(ENCRYPTED)
+        ? `文件有密码：${path}。请用户打开它、去掉密码后另存一份`
+        : `这是旧格式的文件：${path}。请用户用 Office 或 WPS 另存为 .docx、.xlsx 或 .pptx`,
+    )
+  let unpacked = 0
+  try {
+    const files = unzipSync(bytes, {
+      filter({ originalSize }) {
+        unpacked += originalSize
+        return unpacked <= MAX_UNPACKED_BYTES
+      },
+    })
+    if (unpacked <= MAX_UNPACKED_BYTES) return new Map(Object.entries(files))
+  } catch {
+    refuse(`文件已损坏，打不开：${path}。请用户用 Office 或 WPS 打开、修复后另存一份，或重新获取它`)
+  }
+  refuse(`文件的内容太大了：${path}。请用户先拆分它`)
+}
+
+export const packParts = (parts: Parts) => zipSync(Object.fromEntries(parts))
+
+export const partText = (parts: Parts, name: string) => strFromU8(parts.get(name) ?? new Uint8Array())
+export const setPartText = (parts: Parts, name: string, text: string) => parts.set(name, strToU8(text))

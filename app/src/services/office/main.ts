@@ -1,0 +1,67 @@
+// The command that makes, reads and changes documents. The endings of the named files say what is to be done:
+//   office.mjs --input FILE …                  prints their text
+//   office.mjs NEW --input SOURCE …            makes the new file from the sources
+//   office.mjs NEW --input FILE --input CHANGES  writes a changed copy of a file of the same kind
+import { existsSync, writeFileSync } from 'node:fs'
+import { basename, extname, resolve } from 'node:path'
+import { parseArgs } from 'node:util'
+import { replaceFile } from '../../foundation/base/atomic-file.ts'
+import { messageOf } from '../../foundation/base/unknown-value.ts'
+import { type Format, type Input, type Options, readInput, refuse } from './format.ts'
+
+/** Each loads its libraries only when it is asked for. */
+const FORMATS: Record<string, () => Promise<Format>> = {}
+
+const endingOf = (path: string) => extname(path).toLowerCase()
+
+async function formatOf(path: string): Promise<Format> {
+  const format = FORMATS[endingOf(path)]
+  return format
+    ? format()
+    : refuse(`不支持 ${endingOf(path) || '没有扩展名的文件'}：${path}。可用：${Object.keys(FORMATS).join(' ')}`)
+}
+
+async function read(input: Input, options: Options): Promise<string> {
+  const { read } = await formatOf(input.path)
+  return read(input, options)
+}
+
+async function write(target: string, inputs: Input[], options: Options): Promise<string> {
+  if (existsSync(target) && !options.overwrite)
+    refuse(`已有这个文件，没有覆盖：${target}。换个新名字；用户要求覆盖时加 --overwrite`)
+  const format = await formatOf(target)
+  const [first, ...rest] = inputs
+  const isChange = first && endingOf(first.path) === endingOf(target) && format.change
+  const bytes = isChange ? await format.change!(first, rest, options) : await format.make(inputs, options)
+  replaceFile(target, (temporary) => writeFileSync(temporary, bytes))
+  return `已写入 ${target}（${Math.ceil(bytes.length / 1024)} KB）`
+}
+
+async function run(): Promise<string> {
+  const { values, positionals } = parseArgs({
+    allowPositionals: true,
+    options: {
+      input: { type: 'string', multiple: true, default: [] },
+      pages: { type: 'string' },
+      sheet: { type: 'string' },
+      images: { type: 'string' },
+      overwrite: { type: 'boolean' },
+    },
+  })
+  const inputs = values.input.map((path) => readInput(resolve(path)))
+  if (!inputs.length) refuse('没有输入文件：用 --input 给出')
+  if (positionals.length > 1) refuse(`只能写一个新文件：${positionals.join('、')}。含空格的路径要加引号`)
+  const [target] = positionals
+  if (target) return write(resolve(target), inputs, values)
+  const texts = await Promise.all(inputs.map((input) => read(input, values)))
+  return inputs.length === 1
+    ? texts[0]!
+    : texts.map((text, at) => `===== ${basename(inputs[at]!.path)}\n${text}`).join('\n\n')
+}
+
+try {
+  process.stdout.write(`${await run()}\n`)
+} catch (error) {
+  process.stderr.write(`${messageOf(error)}\n`)
+  process.exitCode = 1
+}

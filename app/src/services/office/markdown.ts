@@ -1,0 +1,85 @@
+// The Markdown that Word, PDF and PowerPoint files are made from: its head, its blocks, and the charts and pictures in it.
+import { readFileSync } from 'node:fs'
+import { dirname, resolve } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { marked, type Token, type Tokens, type TokensList } from 'marked'
+import { messageOf } from '../../foundation/base/unknown-value.ts'
+import { decodeWithSharp } from '../files/image-codec.ts'
+import { parseFrontmatter, type SkillMeta } from '../skills/frontmatter.ts'
+import { type Input, refuse } from './format.ts'
+
+export interface MarkdownSource {
+  /** Such as `title`, `author`, `header`. Every value is a text. */
+  meta: SkillMeta
+  blocks: TokensList
+}
+
+export function readMarkdown({ bytes }: Input): MarkdownSource {
+  const { meta, body } = parseFrontmatter(bytes.toString('utf8'))
+  return { meta, blocks: marked.lexer(body) }
+}
+
+const CHART_TYPES = ['column', 'bar', 'line', 'pie'] as const
+
+export interface Chart {
+  type: (typeof CHART_TYPES)[number]
+  title: string
+  categories: string[]
+  series: { name: string; values: number[] }[]
+}
+
+const numberIn = (cell: Tokens.TableCell) => Number(cell.text.replace(/[,，\s¥￥$€%]/g, ''))
+
+/**
+ * A fenced block named `chart`: lines such as `type: column` and `title: …`, then a table whose first column names the
+ * categories and whose other columns are the series. Null for every other block.
+ */
+export function chartOf(block: Token): Chart | null {
+  if (block.type !== 'code' || block.lang !== 'chart') return null
+  const table = marked.lexer(block.text.replace(/^.*?(?=^\s*\|)/ms, '')).find((token) => token.type === 'table')
+  const settings = Object.fromEntries(
+    [...(block.text as string).matchAll(/^(\w+):[ \t]*(.*)$/gm)].map(([, key, value]) => [key, value!.trim()]),
+  )
+  const type = CHART_TYPES.find((name) => name === (settings.type ?? 'column'))
+  if (!type) refuse(`图表类型 ${settings.type} 不支持。可用：${CHART_TYPES.join(' ')}`)
+  if (!table)
+    refuse(
+      `图表${settings.title ?? ''}里没有数据：在 type、title 之后写一个 Markdown 表格，第一列是类别，其余每列一个系列`,
+    )
+  const { header, rows } = table as Tokens.Table
+  const series = header
+    .slice(1)
+    .map(({ text: name }, at) => ({ name, values: rows.map((row) => numberIn(row[at + 1]!)) }))
+  const wrong = rows.flatMap((row) => row.slice(1)).find((cell) => Number.isNaN(numberIn(cell)))
+  if (wrong) refuse(`图表${settings.title ?? ''}的数据里有不是数字的内容：${wrong.text}`)
+  return { type, title: settings.title ?? '', categories: rows.map(([cell]) => cell!.text), series }
+}
+
+export interface Picture {
+  bytes: Uint8Array
+  mime: 'image/png' | 'image/jpeg'
+  width: number
+  height: number
+}
+
+/** Enough for a whole page in print. */
+const MAX_PICTURE_EDGE = 2000
+const PHOTO_QUALITY = 88
+
+/** `href` as the Markdown has it, from the folder of its file. Turned upright, and no larger than print needs. */
+export async function readPicture(href: string, source: Input): Promise<Picture> {
+  if (/^(https?|data):/i.test(href)) refuse(`图片要先存成本机文件：${href.slice(0, 100)}`)
+  const path = href.startsWith('file:') ? fileURLToPath(href) : resolve(dirname(source.path), decodeURI(href))
+  try {
+    const bytes = readFileSync(path)
+    const image = await decodeWithSharp(bytes)
+    if (!image) throw new Error('尺寸为 0')
+    const scale = Math.min(1, MAX_PICTURE_EDGE / Math.max(image.width, image.height))
+    const [width, height] = [Math.round(image.width * scale), Math.round(image.height * scale)]
+    const isPhoto = /\.(jpe?g|heic|webp|tiff?)$/i.test(path)
+    const encoded = await image.encode(width, height, isPhoto ? PHOTO_QUALITY : undefined)
+    return { bytes: encoded, mime: isPhoto ? 'image/jpeg' : 'image/png', width, height }
+  } catch (error) {
+    refuse(`图片读不出来：${path}（${messageOf(error)}）`)
+  }
+}
