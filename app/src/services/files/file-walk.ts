@@ -11,7 +11,7 @@ import {
   parseGitignoreLines,
   withPlacesNamed,
 } from '../../foundation/workspace/path-patterns.ts'
-import { IGNORED_DIRS, shouldSkipDir, shouldSkipFile } from '../../foundation/workspace/source-files.ts'
+import { IGNORED_DIRS, shouldSkipDir } from '../../foundation/workspace/source-files.ts'
 
 interface WalkFrame {
   dir: string
@@ -80,8 +80,7 @@ export async function walkFiles(
       if (named || called.some((folder) => folder.test(name)) || !(isLeftOut(name) || isGitIgnored(rel, true, rules)))
         stack.push({ dir: `${dir}/${name}`, rel, rules })
     } else if (++counted <= maxWalk) {
-      if (named || (!shouldSkipFile(name) && (globRe ? globRe.test(rel) : !isGitIgnored(rel, false, rules))))
-        files.push(rel)
+      if (named || (globRe ? globRe.test(rel) : !isGitIgnored(rel, false, rules))) files.push(rel)
     }
   }
 

@@ -7,7 +7,7 @@ import path from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { createContext, Script } from 'node:vm'
 import { createLineSplitter } from '../../foundation/base/line-splitter.ts'
-import { escapeRegex, foldersNamedIn, withPlacesNamed } from '../../foundation/workspace/path-patterns.ts'
+import { escapeRegex, foldersNamedIn, globToRegExp, withPlacesNamed } from '../../foundation/workspace/path-patterns.ts'
 import { shouldSkipDir, shouldSkipFile } from '../../foundation/workspace/source-files.ts'
 import { decodeConsoleBytes } from '../commands/console-decoding.ts'
 import { bufferLooksBinary } from '../git/git-target.ts'
@@ -21,6 +21,8 @@ const MAX_GREP_CONTEXT = 10
 export const LINE_MAX_CHARS = 400
 /** Larger files are not searched. */
 const MAX_FILE_BYTES = 1024 * 1024
+/** Their text is packed, so that no search finds it. */
+const DOCUMENT = /\.(?:docx?|xlsx?|pptx?|pdf)$/i
 
 const RG_TIMEOUT_MS = 20_000
 const RG_QUIET_MS = 40
@@ -187,8 +189,10 @@ export async function grepWorkspace(
     // The size of each file is asked for by its path, so a short one is quicker.
     ...['--', options.pattern, searchPath === base ? '.' : searchPath],
   ]
-  let probe: Promise<OversizeSkipped | null> | undefined
-  const probeOnce = () => (probe ??= probeOversizeFiles(base, searchPath).catch(() => null)) // only a hint
+  const isEveryName = matchesEveryPath(glob) || glob.startsWith('!')
+  const isWanted = (file: string) => !type && (isEveryName || globToRegExp(withPlacesNamed(glob)).test(file))
+  let probe: Promise<Unsearched | null> | undefined
+  const probeOnce = () => (probe ??= probeUnsearchedFiles(base, searchPath, isWanted).catch(() => null)) // only a hint
   async function runRg(isLeftOut: IsWithheld, encoding: string[] = []): Promise<GrepAnswer | null> {
     let count = 0
     function addCount(line: string) {
@@ -213,7 +217,7 @@ export async function grepWorkspace(
   const encoding = otherEncodingFor(options.pattern)
   if (encoding && isWithoutHit(answer) && answer.source === 'rg' && !answer.truncated)
     answer = (await runRg((file) => isWithheld(file) || isUtf8File(file), [`--encoding=${encoding}`])) ?? answer
-  return withOversizeHint(answer, probeOnce)
+  return withUnsearchedHint(answer, probeOnce)
 }
 
 /** Absolute paths. None where ripgrep is missing. */
@@ -518,7 +522,10 @@ async function grepJsFallback(
     .toLowerCase()
   const extensions = Object.hasOwn(TYPE_EXT, type) ? TYPE_EXT[type]! : null
   const files = walk.files.filter(
-    (file) => (extensions?.includes(path.extname(file).toLowerCase()) ?? true) && !isWithheld(path.join(root, file)),
+    (file) =>
+      (extensions?.includes(path.extname(file).toLowerCase()) ?? true) &&
+      (file === scope || !shouldSkipFile(file)) &&
+      !isWithheld(path.join(root, file)),
   )
 
   const decode = otherEncodingFor(options.pattern) ? decodeConsoleBytes : (bytes: Buffer) => bytes.toString('utf8')
@@ -634,21 +641,38 @@ function scanOneFileForGrep(
 const isWithoutHit = (answer: GrepResult): answer is GrepAnswer =>
   answer.ok && answer.matches.length === 0 && !answer.count
 
-/** Large files are skipped silently, so an answer without a hit says when there were any. */
-async function withOversizeHint(answer: GrepResult, probe: () => Promise<OversizeSkipped | null>): Promise<GrepResult> {
-  if (!isWithoutHit(answer)) return answer
-  const oversizeSkipped = await probe()
-  if (!oversizeSkipped?.count) return answer
-  const { count, examples, truncated } = oversizeSkipped
-  const note =
-    `0 命中，但搜索范围内有 ${truncated ? '至少 ' : ''}${count} 个 >1MB 的文件**没有参与搜索**` +
-    `（如 ${examples.join('、')}）；这些文件里的内容本次查不到，不等于不存在。` +
-    '大日志请改用 host_exec：`findstr /C:"关键词" "文件路径"`，或写临时 py 脚本读尾部。'
-  return { ...answer, oversizeSkipped, note }
+interface Unsearched {
+  oversize: OversizeSkipped
+  documents: number
 }
 
-async function probeOversizeFiles(root: string, searchPath: string): Promise<OversizeSkipped> {
+/** Large files and documents are skipped silently, so an answer without a hit says when there were any. */
+async function withUnsearchedHint(answer: GrepResult, probe: () => Promise<Unsearched | null>): Promise<GrepResult> {
+  if (!isWithoutHit(answer)) return answer
+  const unsearched = await probe()
+  if (!unsearched) return answer
+  const { oversize, documents } = unsearched
+  const { count, examples, truncated } = oversize
+  const atLeast = truncated ? '至少 ' : ''
+  const notes = [
+    count > 0 &&
+      `0 命中，但搜索范围内有 ${atLeast}${count} 个 >1MB 的文件**没有参与搜索**` +
+        `（如 ${examples.join('、')}）；这些文件里的内容本次查不到，不等于不存在。` +
+        '大日志请改用 host_exec：`findstr /C:"关键词" "文件路径"`，或写临时 py 脚本读尾部。',
+    documents > 0 &&
+      `搜索范围内有 ${atLeast}${documents} 个 Word、Excel、PPT、PDF 文件**没有参与搜索**：要逐个读，fs_read_file 会说明读法。`,
+  ].filter(Boolean)
+  if (!notes.length) return answer
+  return { ...answer, ...(count > 0 && { oversizeSkipped: oversize }), note: notes.join('\n') }
+}
+
+async function probeUnsearchedFiles(
+  root: string,
+  searchPath: string,
+  isWanted: (file: string) => boolean,
+): Promise<Unsearched> {
   const files: string[] = []
+  let documents = DOCUMENT.test(searchPath) ? 1 : 0
   let scanned = 0
   let truncated = false
   const stack = [searchPath]
@@ -667,13 +691,17 @@ async function probeOversizeFiles(root: string, searchPath: string): Promise<Ove
           break
         }
         scanned++
-        if (!shouldSkipFile(entry.name)) files.push(full)
+        if (DOCUMENT.test(entry.name)) documents += Number(isWanted(toRelative(full, root)))
+        else if (!shouldSkipFile(entry.name)) files.push(full)
       }
     }
   }
   const large = await oversizeAmong(files)
   const examples = large.slice(0, 3).map((file) => toRelative(file, root))
-  return { count: large.length, examples, limitBytes: MAX_FILE_BYTES, scanned, truncated }
+  return {
+    oversize: { count: large.length, examples, limitBytes: MAX_FILE_BYTES, scanned, truncated },
+    documents,
+  }
 }
 
 /** On this thread, a slice at a time: handing each question to another costs more than its answer, and slows ripgrep. */

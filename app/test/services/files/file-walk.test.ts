@@ -24,7 +24,7 @@ test('the walk leaves out what git ignores', async () => {
 })
 
 test.each([
-  ['', ['.env', 'A.TS', 'src/{a,b}.ts', 'src/a.ts', 'src/deep/b.ts']],
+  ['', ['.env', 'A.TS', 'e.png', 'src/{a,b}.ts', 'src/a.ts', 'src/deep/b.ts']],
   ['*.ts', ['A.TS', 'src/{a,b}.ts', 'src/a.ts', 'src/deep/b.ts']],
   ['src\\*.ts', ['src/{a,b}.ts', 'src/a.ts']],
   ['src/**/*.ts', ['src/{a,b}.ts', 'src/a.ts', 'src/deep/b.ts']],

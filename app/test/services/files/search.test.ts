@@ -3,6 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { comparePaths } from '../../../src/services/files/file-walk.ts'
 import { type GlobOptions, globWorkspace, grepWorkspace } from '../../../src/services/files/search.ts'
 import { gitRepo } from '../../fixtures/files/git-repo.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
@@ -221,6 +222,27 @@ test('an answer without a hit names large files that were not searched', async (
     }
   const [file] = await bothRoads(() => grepWorkspace(workspace, { pattern: 'delta', path: 'logs/big.log' }))
   expect(file).not.toHaveProperty('note')
+})
+
+test('documents are listed, and an answer without a hit says how many were not searched', async () => {
+  const folder = tempDir()
+  const names = ['合同/甲方.DOCX', '报表.xlsx', '照片.jpg', '说明.pdf']
+  writeFiles(folder, { ...Object.fromEntries(names.map((name) => [name, 'PK\0'])), '读我.txt': '王经理' })
+  for (const answer of await bothRoads(() => globWorkspace(folder, { pattern: '**/*' })))
+    expect(answer).toMatchObject({ files: [...names, '读我.txt'].toSorted(comparePaths) })
+  for (const [options, count] of [
+    [{}, 3],
+    [{ glob: '*.{docx,txt}' }, 1],
+    [{ path: '合同/甲方.DOCX' }, 1],
+    [{ glob: '*.txt' }, 0],
+    [{ type: 'md' }, 0],
+  ] as const)
+    for (const answer of await bothRoads(() => grepWorkspace(folder, { pattern: '李经理', ...options })))
+      expect(answer).toEqual(
+        count
+          ? expect.objectContaining({ note: expect.stringContaining(` ${count} 个 Word`) })
+          : expect.not.objectContaining({ note: expect.anything() }),
+      )
 })
 
 test('a search that cannot run never looks like one that found nothing', async () => {
