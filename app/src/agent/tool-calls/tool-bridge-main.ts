@@ -25,9 +25,9 @@ import {
   absorbMcpVision,
   absorbScreenshot,
   callVisionOf,
+  invokeUnseenImageRead,
   invokeVisionImageRead,
   isVisionImageReadRequest,
-  withUnseenPictureNote,
 } from '../vision/tool-vision.ts'
 import { delegateAgentToolViaGateway } from './delegate-tool-gateway.ts'
 import { createIndexOnDemand } from './index-on-demand.ts'
@@ -114,7 +114,7 @@ export function createMainToolBridge({ gateway, windowPage = null, userDataPath,
           )
         if (!isVisionImageReadRequest(toolName, toolArgs)) return invoke(toolArgs)
         if (vision) return invokeVisionImageRead(toolArgs, vision, invoke)
-        return toolCtx.browserVision ? invoke(toolArgs) : invoke(toolArgs).then(withUnseenPictureNote)
+        return toolCtx.browserVision ? invoke(toolArgs) : invokeUnseenImageRead(toolArgs, invoke)
       }),
     )
   }

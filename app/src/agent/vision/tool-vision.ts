@@ -3,8 +3,9 @@
 import { fieldsOf, isRecord, textOf, trimmed, trimmedString } from '../../foundation/base/unknown-value.ts'
 import { sniffVisionImageMime } from '../../foundation/llm/outbound-images.ts'
 import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
+import { ABSOLUTE_READ_MAX_BYTES } from '../../foundation/settings/read-limits.ts'
 import { isLocalPathRef } from '../../foundation/workspace/host-local.ts'
-import { decodeWithSharp, encodeWithinBudget } from '../../services/files/image-codec.ts'
+import { decodeWithSharp, encodeWithinBudget, pictureForModel } from '../../services/files/image-codec.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
 import { type ToolCallContext, workspaceOf } from '../tool-calls/tool-call.ts'
 import {
@@ -30,6 +31,7 @@ import {
 const VISION_OFF = '当前模型未开启视觉输入'
 const NOT_TWICE = '不要重复截同一屏。'
 const HANDLES_NAMED = 2
+const SNIFFED_BYTES = 512
 /** Else the first of many photos, which a later request no longer carries, would be named by guess. */
 const SEEN_ONCE = '它只附这一次，之后要用的先写下。'
 
@@ -55,9 +57,21 @@ export function callVisionOf(ctx: ToolCallContext): CallVision | null {
 
 // ---- A picture that the model reads ----------------------------------------------------------------------------------
 
+/** As text they are noise. */
+const PICTURE_NAME = /\.(?:png|jpe?g|gif|webp|bmp|hei[cf]|tiff?|ico|avif)$/i
+
 /** A read from an offset goes on with a file in pieces: nobody wants to look at that. */
-export const isVisionImageReadRequest = (name: string, args: ToolArgs) =>
-  name === 'fs_read_file' && textOf(args.encoding).toLowerCase() === 'base64' && !(Number(args.offset) > 0)
+export const isVisionImageReadRequest = (name: string, { encoding, filePath, offset }: ToolArgs) =>
+  name === 'fs_read_file' &&
+  (textOf(encoding).toLowerCase() === 'base64' || PICTURE_NAME.test(trimmed(filePath))) &&
+  !(Number(offset) > 0)
+
+/** Its bytes say so. Those that no model takes go by their name too. */
+function isPicture(data: unknown, path: string) {
+  return (
+    sniffVisionImageMime(data) !== '' || (PICTURE_NAME.test(path) && Buffer.from(textOf(data), 'base64').includes(0))
+  )
+}
 
 export async function invokeVisionImageRead(
   args: ToolArgs,
@@ -65,28 +79,31 @@ export async function invokeVisionImageRead(
   read: (args: ToolArgs) => Promise<unknown>,
 ): Promise<unknown> {
   if (!limits.maxBase64Chars) return read(args)
-  // In one piece, and in whole groups of three bytes, so that its text is no longer than the limit.
-  const result = await read({ ...args, offset: 0, maxBytes: Math.max(1, Math.floor(limits.maxBase64Chars / 4) * 3) })
-  const { data, ...facts } = fieldsOf(result)
-  const mime = sniffVisionImageMime(data)
-  if (!mime || facts.error || facts.ok === false) return result
-
+  const result = await read({ ...args, encoding: 'base64', offset: 0, maxBytes: ABSOLUTE_READ_MAX_BYTES })
+  const { data, truncated, ...facts } = fieldsOf(result)
+  if (facts.error || facts.ok === false) return result
   // Without its marker a session on an SSH host would look for the file there.
   const path = trimmed(isLocalPathRef(args.filePath) ? args.filePath : facts.path || args.filePath)
+  if (!isPicture(data, path)) return read(args)
+
   const refusal = (errorCode: string, error: string) => ({ ok: false, errorCode, retryable: false, error, path })
-  if (facts.truncated) {
+  const picture = truncated ? null : await pictureForModel(textOf(data), limits.maxBase64Chars)
+  if (!picture && !truncated && !sniffVisionImageMime(data))
+    return refusal('IMAGE_UNSUPPORTED', '看不了这种格式的图片（HEIC 等），请用户把它另存为 JPG。')
+  if (!picture) {
     const megabytes = Math.round(limits.maxBase64Chars / 1024 ** 2)
     return refusal(
       'IMAGE_TOO_LARGE',
       `图片超过单张视觉输入上限（约 ${megabytes}MB base64），未注入。请改用文字描述，或让用户重新发送更小的图片。`,
     )
   }
-  const base64 = textOf(data)
+  const { mime, base64, pages = 1 } = picture
   if (!recordVisionImage(runId, { source: 'attachment', mime, base64, path }, limits))
     return refusal(
       'VISION_BUDGET_EXCEEDED',
       `本轮补看额度已用完（每轮最多 ${limits.maxPerSource.attachment} 张）；请基于已见内容作答，下一轮可再补看。`,
     )
+  const firstPage = pages > 1 ? `它有 ${pages} 页，只附了第 1 页，其余的请用户另存为 PDF。` : ''
   return {
     ...facts,
     ok: true,
@@ -95,15 +112,18 @@ export async function invokeVisionImageRead(
     imagePaths: [path],
     base64Omitted: true,
     base64Length: base64.length,
-    note: `图片已作为视觉输入附在下一轮消息中，请直接据此作答，无需重复读取。${SEEN_ONCE}`,
+    note: `图片已作为视觉输入附在下一轮消息中，请直接据此作答，无需重复读取。${firstPage}${SEEN_ONCE}`,
   }
 }
 
-/** A model without vision gets the bytes alone, and would guess what they show. The note goes first, for the rest is cut. */
-export function withUnseenPictureNote(result: unknown): unknown {
-  const facts = fieldsOf(result)
-  if (!sniffVisionImageMime(facts.data)) return result
-  return { note: `你看不到这张图（${VISION_OFF}），不要根据这些数据描述它：请用户换用多模态模型。`, ...facts }
+/** A model without vision would guess what the bytes show. */
+export async function invokeUnseenImageRead(
+  args: ToolArgs,
+  read: (args: ToolArgs) => Promise<unknown>,
+): Promise<unknown> {
+  const { data, path, size } = fieldsOf(await read({ ...args, encoding: 'base64', maxBytes: SNIFFED_BYTES }))
+  if (!isPicture(data, trimmed(args.filePath))) return read(args)
+  return { note: `你看不到这张图（${VISION_OFF}），不要描述它：请用户换用多模态模型。`, path, size }
 }
 
 // ---- Screenshots and photos ------------------------------------------------------------------------------------------

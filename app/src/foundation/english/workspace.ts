@@ -39,7 +39,10 @@ export const WORKSPACE_PHRASES: Phrases = {
   '命令被安全策略拒绝：命中高危规则 {}。{}': 'The command is refused in every mode as dangerous: {}',
   '该路径保存着密钥或登录凭据，文件工具不读取、不搜索':
     'This path holds keys or logins, which the file tools don’t read',
-  路径不在白名单内: 'The path lies outside the allowed folders',
+  '路径不在白名单内：先在输入框下方把它所在的文件夹选为工作空间':
+    'The path lies outside the allowed folders: choose its folder as the workspace below the message box',
+  '文件夹不能作为附件，请在输入框下方把它选为工作空间：{}':
+    'A folder can’t be attached; choose it as the workspace below the message box: {}',
   本机控制未启用: '“Control of this computer” is off in the permissions',
   文件读取未授权: 'Reading files is off in the permissions',
   文件写入未授权: 'Writing files is off in the permissions',

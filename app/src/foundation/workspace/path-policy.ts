@@ -14,7 +14,7 @@ const MISSING_PATH_CODES: ReadonlySet<unknown> = new Set(['ENOENT', 'NO_SUCH_FIL
 /** The absolute form of `p`, which lies in one of the roots; otherwise throws PATH_NOT_ALLOWED. */
 export function assertAllowedPath(p: string, allowedRoots: readonly string[]): string {
   if (isAllowedPath(p, allowedRoots)) return path.resolve(p)
-  throw codedError('PATH_NOT_ALLOWED', '路径不在白名单内')
+  throw codedError('PATH_NOT_ALLOWED', '路径不在白名单内：先在输入框下方把它所在的文件夹选为工作空间')
 }
 
 export function isAllowedPath(p: string, allowedRoots: readonly string[]): boolean {

@@ -32,10 +32,7 @@ export const COMPOSER_LABELS = {
   drop_failed: ['拖入附件失败：%s', 'The dropped file could not be attached: %s'],
   image_too_large: ['%s 超过 %dMB', '%s is larger than %d MB'],
   image_unreadable: ['%s 读取失败', '%s could not be read'],
-  image_unsupported: [
-    '%s 格式不受支持（仅 png/jpeg/gif/webp）',
-    '%s has an unsupported format (only png/jpeg/gif/webp)',
-  ],
+  image_unsupported: ['%s 格式不受支持，请另存为 JPG', '%s has an unsupported format; save it as JPG'],
   images_left_out: ['部分图片未随消息发送', 'Some pictures were not sent'],
   images_left_out_body: ['%s。可压缩后重新发送。', '%s. Compress them and send again.'],
   images_left_out_separator: ['；', '; '],

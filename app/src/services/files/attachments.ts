@@ -200,7 +200,9 @@ async function readSource(path: string, place: AttachmentPlace, machine: StageOp
 async function readLocalFile(path: string) {
   const file = await open(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0))
   try {
-    if (!(await file.stat()).isFile()) throw codedError('EFTYPE', `不是普通文件：${path}`)
+    const facts = await file.stat()
+    const problem = facts.isDirectory() ? '文件夹不能作为附件，请在输入框下方把它选为工作空间' : '不是普通文件'
+    if (!facts.isFile()) throw codedError('EFTYPE', `${problem}：${path}`)
     return await file.readFile()
   } finally {
     await file.close()

@@ -1,14 +1,22 @@
 // Decodes pictures and encodes them at another size.
+import { sniffVisionImageMime } from '../../foundation/llm/outbound-images.ts'
 import { encodeResized } from './sharp-encode.ts'
 
 const JPEG_QUALITY = 82
 const MIN_SHOT_EDGE = 320
 const SHRINK_FACTOR = 0.7
 const ATTEMPTS = 4
+/** A photo of 1 MB shows a model all that it can make out, small print too. Some services refuse 5 MB. */
+export const PICTURE_BASE64_CHARS = Math.ceil((1024 ** 2 * 4) / 3)
+const PICTURE_PIXELS = 4_000_000
 
 export interface DecodedImage {
   width: number
   height: number
+  /** Without loss it would only be larger. */
+  isPhoto?: boolean
+  /** Of a scan, which may be a whole letter. */
+  pages?: number
   /** With a quality a JPEG, without one a PNG. */
   encode(width: number, height: number, jpegQuality?: number): Promise<Uint8Array>
 }
@@ -17,11 +25,14 @@ export type ImageDecoder = (bytes: Uint8Array) => Promise<DecodedImage | null>
 export async function decodeWithSharp(bytes: Uint8Array): Promise<DecodedImage | null> {
   const { default: sharp } = await import('sharp') // loads a native library: only when an image must shrink
   // Photos carry their rotation in metadata that the new file will not have.
-  const { width, height } = (await sharp(bytes).metadata()).autoOrient
+  const { autoOrient, format, pages } = await sharp(bytes).metadata()
+  const { width, height } = autoOrient
   if (!width || !height) return null
   return {
     width,
     height,
+    isPhoto: format === 'jpeg',
+    ...(format === 'tiff' && { pages }),
     encode: (...how) => encodeResized(sharp(bytes).autoOrient(), ...how),
   }
 }
@@ -54,12 +65,37 @@ export async function encodeWithinBudget(image: DecodedImage, budget: VisionBudg
   }
 
   for (let attempt = 1; ; attempt++) {
-    const png = await encode('image/png')
-    if (fits(png)) return png
+    const png = image.isPhoto ? null : await encode('image/png')
+    if (png && fits(png)) return png
     const jpeg = await encode('image/jpeg')
     if (fits(jpeg)) return jpeg
     const next = Math.max(MIN_SHOT_EDGE, Math.round(edge * SHRINK_FACTOR))
     if (attempt === ATTEMPTS || next >= edge) return { ...jpeg, overBudget: true }
     edge = next
+  }
+}
+
+export interface ModelPicture extends Pick<DecodedImage, 'pages'> {
+  mime: string
+  base64: string
+}
+
+/** A picture of the user's as it goes to a model; null when it is too large or of a kind that can't be decoded. */
+export async function pictureForModel(base64: string, maxBase64Chars: number): Promise<ModelPicture | null> {
+  const mime = sniffVisionImageMime(base64)
+  const asItIs = mime && base64.length <= maxBase64Chars ? { mime, base64 } : null
+  const budget = Math.min(PICTURE_BASE64_CHARS, maxBase64Chars)
+  if (asItIs && base64.length <= budget) return asItIs
+  try {
+    const image = await decodeWithSharp(Buffer.from(base64, 'base64'))
+    if (!image) return asItIs
+    const { width, height, pages } = image
+    // By its area: the screenshot of a long chat would lose its letters if its height counted.
+    const scale = Math.min(1, Math.sqrt(PICTURE_PIXELS / (width * height)))
+    const maxEdge = Math.round(Math.max(width, height) * scale)
+    const { overBudget, ...encoded } = await encodeWithinBudget(image, { maxEdge, maxBase64Chars: budget })
+    return overBudget ? asItIs : { ...encoded, pages }
+  } catch {
+    return asItIs
   }
 }

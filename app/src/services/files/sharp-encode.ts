@@ -3,5 +3,8 @@ import type { Sharp } from 'sharp'
 
 export function encodeResized(image: Sharp, width: number, height: number, jpegQuality?: number): Promise<Uint8Array> {
   const resized = image.resize(width, height, { fit: 'fill' })
-  return (jpegQuality ? resized.jpeg({ quality: jpegQuality }) : resized.png()).toBuffer()
+  // What is clear in a PNG would turn black, and most drawings are dark.
+  return (
+    jpegQuality ? resized.flatten({ background: '#fff' }).jpeg({ quality: jpegQuality }) : resized.png()
+  ).toBuffer()
 }

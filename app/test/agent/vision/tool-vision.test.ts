@@ -4,7 +4,13 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, utimesSy
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
-import { absorbMcpVision, absorbScreenshot, type CallVision } from '../../../src/agent/vision/tool-vision.ts'
+import { withLightPictures } from '../../../src/agent/vision/attached-pictures.ts'
+import {
+  absorbMcpVision,
+  absorbScreenshot,
+  type CallVision,
+  invokeVisionImageRead,
+} from '../../../src/agent/vision/tool-vision.ts'
 import {
   buildVisionMessage,
   resolveVisionLimits,
@@ -51,6 +57,42 @@ test('a large screenshot arrives smaller, and its copy keeps every pixel', async
   )
   expect(await sharp(result.imagePaths[0]).metadata()).toMatchObject({ width: 400, height: 1600 })
   expect(takePendingVisionImages(vision.runId)).toMatchObject([{ source: 'computer', mime: 'image/jpeg', height: 512 }])
+})
+
+const photoOf = (width: number, height: number) =>
+  sharp(randomBytes(width * height * 3), { raw: { width, height, channels: 3 } })
+
+test('a photo goes to the model at 1 MB, whether it is read or attached', async () => {
+  const photo = await photoOf(2500, 2000).jpeg({ quality: 95 }).toBuffer()
+  const vision = visionWith()
+  const read = async () => ({ path: '/p/发票.jpg', data: photo.toString('base64') })
+  expect(await invokeVisionImageRead({ filePath: '发票.jpg' }, vision, read)).toMatchObject({ visionInjected: true })
+  const [seen] = takePendingVisionImages(vision.runId)
+  expect(seen!.base64.length).toBeLessThan(1_400_000)
+
+  const attached = buildVisionMessage([{ source: 'attachment', mime: 'image/jpeg', base64: photo.toString('base64') }])
+  const [sent] = await withLightPictures([attached], vision.limits.maxBase64Chars)
+  expect(JSON.stringify(sent).includes(seen!.base64)).toBe(true)
+})
+
+test('a scan in TIFF is converted, and what can not be decoded is refused with what to do', async () => {
+  const pages = await sharp([await photoOf(40, 30).png().toBuffer(), await photoOf(40, 30).png().toBuffer()], {
+    join: { animated: true },
+  })
+    .tiff()
+    .toBuffer()
+  const answerFor = (path: string, bytes: Buffer, vision = visionWith()) =>
+    invokeVisionImageRead({ filePath: path }, vision, async ({ encoding }) => ({
+      path,
+      data: bytes.toString(encoding as 'base64'),
+    }))
+  expect(await answerFor('扫描.tif', pages)).toMatchObject({
+    mime: 'image/png',
+    note: expect.stringContaining('有 2 页'),
+  })
+  const heic = Buffer.from('\0\0\0\x18ftypheic\0\0\0\0', 'latin1')
+  expect(await answerFor('IMG_1.HEIC', heic)).toMatchObject({ ok: false, error: expect.stringContaining('JPG') })
+  expect(await answerFor('logo.png', Buffer.from('<html>')), 'no picture at all').toMatchObject({ data: '<html>' })
 })
 
 test('the model is told when it does not get a picture', async () => {

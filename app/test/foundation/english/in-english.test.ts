@@ -34,7 +34,7 @@ test.for([
   ],
   [reportInEnglish, '失败：我的计划（周一）', '失败：我的计划（周一）'],
   [stepInEnglish, '2 处匹配 · 已截断', '2 matches · cut short'],
-  [stepInEnglish, '失败：[X] 路径不在白名单内', 'Failed: [X] The path lies outside the allowed folders'],
+  [stepInEnglish, '失败：[X] 未设置工作空间', 'Failed: [X] No workspace is set'],
   [replyInEnglish, '调用失败：回答不完整', 'The request failed: The answer is incomplete'],
   [
     replyInEnglish,

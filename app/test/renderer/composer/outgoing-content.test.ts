@@ -18,6 +18,7 @@ test('pictures that cannot go are named to the model and the user, and the other
     picture('lost.gif', { path: '' }),
     picture('a.png', { _pasteBase64: JPEG }),
     picture('notes.pdf', { size: 12001 }),
+    picture('scan.TIF', { size: 12001 }),
   ])
   expect(textForStorage.split('\n')).toEqual([
     expect.stringMatching(/^\[附件图 huge\.png: 超过 \d+MB，未随消息发送\]$/),
@@ -32,11 +33,18 @@ test('pictures that cannot go are named to the model and the user, and the other
     '【用户附件】',
     '- notes.pdf (12001 bytes)',
     '  路径: /library/notes.pdf',
-    expect.stringContaining('这些是副本'),
+    '- scan.TIF (12001 bytes)',
+    '  路径: /library/scan.TIF',
+    expect.stringContaining('附件都是副本'),
   ])
   expect(content).toEqual([
     { type: 'text', text: textForStorage },
     { type: 'image_url', image_url: { url: `data:image/jpeg;base64,${JPEG}` } },
   ])
-  expect(document.body.textContent).toMatch(/huge\.png 超过.*x\.bmp 格式不受支持.*lost\.gif 读取失败/)
+  expect(document.body.textContent).toMatch(/huge\.png 超过.*x\.bmp 格式不受支持，请另存为 JPG.*lost\.gif 读取失败/)
+
+  // Else the model renames the copies, and the user finds his photos as they were.
+  expect(
+    (await processAttachmentsForSend('rename it', [picture('a.png', { _pasteBase64: JPEG })])).textForStorage,
+  ).toMatch(/附件都是副本.*要改原件/)
 })

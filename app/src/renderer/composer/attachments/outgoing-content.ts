@@ -20,6 +20,9 @@ import {
 export const ATTACHMENTS_ONLY_TEXT = '请根据附件内容协助我。'
 
 const MAX_ATTACH_TEXT = 12000
+/** The file tools refuse to change a copy. A script that edits a Word file there succeeds, and the user finds nothing. */
+const COPIES_NOTE =
+  '（附件都是副本：改好的文件写到工作区，并告诉用户在哪里；要改原件，请用户在输入框下方选择它所在的文件夹）'
 const REFUSAL_TOAST_MS = 7000
 
 export type UserContentPart = { type: 'text'; text: string } | { type: 'image_url'; image_url: { url: string } }
@@ -81,8 +84,6 @@ async function fileBlock(files: PendingAttachment[]): Promise<string> {
     lines.push(`- ${file.originalName} (${file.size} bytes)`, `  路径: ${agentAttachmentPath(file)}`)
     lines.push(...(await filePreviewLines(file)))
   }
-  // The file tools refuse to change a copy. A script that edits a Word file there succeeds, and the user finds nothing.
-  lines.push('（这些是副本：改好的文件写到工作区，并告诉用户在哪里）')
   return lines.join('\n')
 }
 
@@ -99,7 +100,7 @@ export async function processAttachmentsForSend(
   const files = await fileBlock(attachments.filter((attachment) => !isImageAttachment(attachment)))
   const body = [userText, files].filter(Boolean).join('\n\n')
   // Markers first: a fold of the history keeps only the head of a message.
-  const text = [...markers, body].join('\n').trim()
+  const text = [...markers, body, attachments.length && COPIES_NOTE].filter(Boolean).join('\n').trim()
   if (!urls.length) return { content: text, hasImages: false, textForStorage: text }
   const images = urls.map((url) => ({ type: 'image_url', image_url: { url } }) as const)
   return { content: [{ type: 'text', text }, ...images], hasImages: true, textForStorage: text }

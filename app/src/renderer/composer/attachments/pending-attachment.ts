@@ -32,8 +32,10 @@ export const wholeMegabytes = (bytes: number) => Math.round(bytes / MEBIBYTE)
 /** Takes a whole data URL too. */
 export const normalizeBase64 = (text: string) => text.slice(text.indexOf(',') + 1).replace(/\s+/g, '')
 
+/** A scan in TIFF is none: no page can draw it. The agent's own reading of the file can. */
 export const isImageAttachment = ({ mime, originalName, path }: AttachmentName) =>
-  Boolean(mime?.startsWith('image/')) || IMAGE_ATTACH_RE.test(originalName || path || '')
+  !/\.tiff?$/i.test(originalName || path || '') &&
+  (Boolean(mime?.startsWith('image/')) || IMAGE_ATTACH_RE.test(originalName || path || ''))
 
 export const guessImageMime = ({ mime, originalName, path }: AttachmentName) =>
   mime?.startsWith('image/') ? mime : guessImageArtifactMime(originalName || path || '')
