@@ -14,8 +14,10 @@ import {
   inspectRemotePack,
   type PackManifest,
   REMOTE_PACK_ENTRY_REL,
+  REMOTE_PACK_LIBRARY_DIR,
   REMOTE_PACK_MANIFEST_REL,
   REMOTE_PACK_RUNTIME_REL,
+  REMOTE_PACK_STARTER_REL,
 } from '../src/services/remote/pack/pack-layout.ts'
 import { readImports } from './read-imports.ts'
 
@@ -31,9 +33,25 @@ const PACKAGES: Record<string, string[]> = {
   '@huggingface/tokenizers': [],
 }
 
+/** The runtime needs this library. Only Debian's own copy is taken, since its licence and its sources are known. */
+const LIBATOMIC = {
+  'libatomic.so.1': '/usr/lib/x86_64-linux-gnu/libatomic.so.1',
+  copyright: '/usr/share/doc/libatomic1/copyright',
+  'GPL-3': '/usr/share/common-licenses/GPL-3',
+}
+
+/** The host's own library is preferred: the runtime is first tried without ours. */
+const STARTER = `#!/bin/sh
+bin=\${0%/*}
+"$bin/node" -v >/dev/null 2>&1 ||
+  export LD_LIBRARY_PATH="$bin/../${REMOTE_PACK_LIBRARY_DIR}\${LD_LIBRARY_PATH:+:$LD_LIBRARY_PATH}"
+exec "$bin/node" "$@"
+`
+
 const GENERATED = {
   'package.json': `${JSON.stringify({ name: 'zolvar-remote-agent', private: true, type: 'module' })}\n`,
   [REMOTE_PACK_CORE_REL]: `#!/bin/sh\nbin=\${0%/*}\nexec "$bin/node" "$bin/../${CORE_ENTRY}" "$@"\n`,
+  [REMOTE_PACK_STARTER_REL]: STARTER,
 }
 
 const src = path.join(APP_ROOT, 'src')
@@ -93,6 +111,16 @@ function computeRemoteGatewaySourceHash(sources: Map<string, string>, runtimeVer
   return hash.digest('hex').slice(0, 16)
 }
 
+function libraryFiles(): [rel: string, content: Buffer | string][] {
+  const files = Object.entries(LIBATOMIC)
+  if (!files.every(([, file]) => fs.existsSync(file))) return []
+  const fields = ['Package', 'Version'].map((name) => `\${source:${name}}`)
+  const query = ['--show', `--showformat=${fields.join('=')}`, 'libatomic1']
+  const source = execFileSync('dpkg-query', query, { encoding: 'utf8' })
+  const note = `libatomic.so.1 is Debian's, unchanged. Its sources: apt-get source ${source}\n`
+  return [...files.map(([name, file]): [string, Buffer] => [name, fs.readFileSync(file)]), ['SOURCE', note]]
+}
+
 function writePack(folder: string, sources: Map<string, string>, manifest: PackManifest) {
   function place(rel: string) {
     fs.mkdirSync(path.dirname(path.join(folder, rel)), { recursive: true })
@@ -100,7 +128,8 @@ function writePack(folder: string, sources: Map<string, string>, manifest: PackM
   }
   for (const [rel, file] of sources) fs.copyFileSync(file, place(rel))
   for (const [rel, text] of Object.entries(GENERATED)) fs.writeFileSync(place(rel), text)
-  fs.chmodSync(place(REMOTE_PACK_CORE_REL), 0o755)
+  for (const [name, content] of libraryFiles()) fs.writeFileSync(place(`${REMOTE_PACK_LIBRARY_DIR}/${name}`), content)
+  for (const program of [REMOTE_PACK_CORE_REL, REMOTE_PACK_STARTER_REL]) fs.chmodSync(place(program), 0o755)
   fs.writeFileSync(place(REMOTE_PACK_MANIFEST_REL), `${JSON.stringify(manifest, null, 2)}\n`)
   const runtime = findLinuxRuntime(manifest.runtimeVersion)
   try {
@@ -124,7 +153,8 @@ function buildPack() {
   if (isCurrent()) return
 
   const witnesses = daemon.packages.map((name) => `node_modules/${name}/package.json`)
-  const required = [REMOTE_PACK_RUNTIME_REL, ...daemon.modules, 'package.json', REMOTE_PACK_MANIFEST_REL, ...witnesses]
+  const programs = [REMOTE_PACK_RUNTIME_REL, REMOTE_PACK_STARTER_REL]
+  const required = [...programs, ...daemon.modules, 'package.json', REMOTE_PACK_MANIFEST_REL, ...witnesses]
   // Made beside its place: another process may be reading the pack, or making it too.
   fs.mkdirSync(build, { recursive: true })
   const scratch = fs.mkdtempSync(`${packRoot}-`)

@@ -15,6 +15,8 @@ export type DaemonFrame =
   | { type: 'result'; id: unknown; ok: false; error: Failure }
   | { type: 'error'; id: unknown; error: Failure }
 
+/** The daemon ends with this code when another one serves its socket. */
+export const AGENT_ALREADY_RUNNING_EXIT = 42
 export const HELLO_TIMEOUT_MS = 15_000
 /** A whole file travels in one message, as Base64. */
 export const MAX_FRAME_BYTES = 500 * 1024 * 1024

@@ -161,6 +161,8 @@ export function createRemoteGatewayManager(target: SshTarget, log: (line: string
 
 interface Run extends EnsureContext {
   workspaceRoot: string
+  /** The pack is sent although the host has it. */
+  force?: boolean
   signal: AbortSignal
   log(line: string): void
 }
@@ -185,9 +187,10 @@ async function bringUp(run: Run): Promise<string> {
       log(`${messageOf(error)}，强制重新注入…`)
     }
     onProgress({ phase: 'upload', percent: 10, message: '重新注入…' })
-    const anew = await deployPack(sshManager, { ...run, force: true })
+    const again = { ...run, force: true }
+    const anew = await deployPack(sshManager, again)
     return serveFrom(anew, run).catch(async (error) => {
-      throw await noteUnfit(error, anew, run)
+      throw await noteUnfit(error, anew, again)
     })
   })
 }

@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
-import { existsSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, renameSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { hostname } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, vi } from 'vitest'
 import { probeAgentSocket } from '../../../src/services/remote/deploy/agent-channel.ts'
@@ -11,7 +12,7 @@ import { createSshSessionManager } from '../../../src/services/ssh/ssh-session-m
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
 import { writeFiles } from '../../fixtures/files/write-files.ts'
 import { makeLightPack, type RemoteHost, startRemoteHost } from '../../fixtures/ssh/remote-host.ts'
-import { connectTrusting, failureOf, testSsh } from '../../fixtures/ssh/ssh-server.ts'
+import { connectTrusting, failureOf, testMachines, testSsh } from '../../fixtures/ssh/ssh-server.ts'
 import { until } from '../../fixtures/waiting.ts'
 
 /** Desktops that call the host by different names know nothing of each other, as on two machines. */
@@ -93,7 +94,7 @@ testSsh('a killed daemon and a damaged pack are mended by the call that misses t
     damage()
     process.kill(host.daemons()[0]!, 'SIGKILL')
     invalidateRemoteAgentClient()
-    await until(() => probeAgentSocket(session, join(host.agentDir, 'run/agent.sock'))).toBe(false)
+    await until(() => probeAgentSocket(session, join(host.agentDir, 'run', `${hostname()}.sock`))).toBe(false)
     await works()
     expect(log.splice(0).join('\n')).toContain(told)
   }
@@ -167,6 +168,57 @@ testSsh('a host that can’t run the agent is sent it once, and one that lacked 
   }
 })
 
+testMachines(
+  'a host without a library of the runtime’s gets it with the agent, or the user reads what to install',
+  async () => {
+    const machine = { name: 'bare', withoutLibrary: '/usr/lib/x86_64-linux-gnu/libatomic.so.1' }
+    await using host = await startRemoteHost({ machine })
+    const { pool, ensure, works } = await openDesktop(host, makeLightPack(tempDir()))
+    await ensure()
+    await works()
+
+    await pool.stopAll()
+    const [library, away] = [join(host.agentDir, 'current/lib'), join(host.agentDir, 'away')]
+    renameSync(library, away)
+    for (const _ of ['first', 'asked again by the user']) {
+      const message = expect.stringContaining('缺少 libatomic.so.1 (apt: libatomic1, dnf: libatomic)')
+      await expect(ensure()).rejects.toMatchObject({ message })
+      pool.forgetFailures()
+    }
+    renameSync(away, library)
+    expect(await ensure()).toBe(SKIPPED)
+  },
+)
+
+testMachines(
+  'machines with one home folder run an agent each, and one that can’t leaves it to the others',
+  async () => {
+    await using one = await startRemoteHost({ machine: { name: 'one' } })
+    await using other = await startRemoteHost({ machine: { name: 'other' }, home: one.home })
+    const packRoot = makeLightPack(tempDir())
+    const desktops = [await openDesktop(one, packRoot), await openDesktop(other, packRoot)] as const
+    expect([await desktops[0].ensure(), await desktops[1].ensure()]).toEqual([UPLOADED, SKIPPED])
+    for (const { works } of desktops) await works()
+    expect(readdirSync(join(one.agentDir, 'run'))).toEqual(['one.sock', 'other.sock'])
+
+    const runtime = readFileSync(join(packRoot, 'bin/node'), 'utf8')
+    writeFileSync(join(packRoot, 'bin/node'), runtime.replace('\n', '\n[ $(uname -n) = one ] || exit 1\n'))
+    expect(await desktops[0].ensure('new')).toBe(UPLOADED)
+    await desktops[1].pool.stopAll()
+    await expect(desktops[1].ensure()).rejects.toMatchObject({ code: 'REMOTE_RUNTIME_FAILED' })
+    await desktops[0].works()
+    expect(await desktops[0].ensure('third')).toBe(SKIPPED)
+  },
+)
+
+testSsh('a host of another kind is sent nothing', async () => {
+  await using host = await startRemoteHost()
+  host.replaceProgram('uname', '[ "$1" = -n ] && echo box || echo Linux aarch64')
+  const { ensure, log } = await openDesktop(host, makeLightPack(tempDir()))
+  await expect(ensure()).rejects.toMatchObject({ code: 'REMOTE_RUNTIME_FAILED', detail: 'Linux aarch64' })
+  expect(log.join('\n')).not.toContain('正在注入')
+})
+
 testSsh('two desktops deploy at once, and one works on when the other quits', async () => {
   await using host = await startRemoteHost()
   const packRoot = makeLightPack(tempDir())
@@ -186,7 +238,7 @@ testSsh("where the user's systemd runs, the daemon is its service", async () => 
   await using host = await startRemoteHost()
   const unit = join(host.home, '.config/systemd/user/zolvar-agent.service')
   const asked = join(host.home, 'asked')
-  const startService = `setsid $(sed -n 's/^ExecStart=//p' ${unit}) </dev/null &>/dev/null &`
+  const startService = `setsid $(sed -n "s/%H/$(uname -n)/; s/^ExecStart=//p" ${unit}) </dev/null &>/dev/null &`
   host.replaceProgram('systemctl', `echo "$2" >> ${asked}\nif [ "$2" = enable ]; then ${startService} fi`)
   const { pool, log, ensure, works } = await openDesktop(host, makeLightPack(tempDir()))
   await ensure()

@@ -10,11 +10,16 @@ import { type WebSocket, WebSocketServer } from 'ws'
 import { failureOf } from '../../../foundation/base/coded-error.ts'
 import { restrictAccess } from '../../../foundation/base/restrict-access.ts'
 import { fieldsOf, messageOf, textOf, trimmed } from '../../../foundation/base/unknown-value.ts'
-import { type DaemonFrame, decodeFrame, encodeFrame, HELLO_TIMEOUT_MS, MAX_FRAME_BYTES } from '../protocol.ts'
+import {
+  AGENT_ALREADY_RUNNING_EXIT,
+  type DaemonFrame,
+  decodeFrame,
+  encodeFrame,
+  HELLO_TIMEOUT_MS,
+  MAX_FRAME_BYTES,
+} from '../protocol.ts'
 import { createRemoteGatewayHandlers, type RemoteGatewayTable } from './daemon-methods.ts'
 
-/** No failure: the starter uses the daemon that is there. */
-const AGENT_ALREADY_RUNNING_EXIT = 42
 const OWN_SOCKET_CHECK_MS = 2000
 
 export interface RemoteGatewayHostOptions {

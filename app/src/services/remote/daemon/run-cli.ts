@@ -37,7 +37,7 @@ function readOptions(args: string[]) {
 guardProcess()
 const { socketPath, workspaceRoot } = readOptions(process.argv.slice(2))
 if (!socketPath) {
-  console.error('usage: node run-cli.ts --socket /home/<user>/.zolvar/remote-agent/run/agent.sock [--workspace /path]')
+  console.error('usage: node run-cli.ts --socket /home/<user>/.zolvar/remote-agent/run/<name>.sock [--workspace /path]')
   process.exit(1)
 }
 

@@ -16,14 +16,25 @@ export const REMOTE_LOG_DISPLAY_PATH = `~/${REMOTE_HOME_DIR}/${LOG_REL}`
 
 export type AgentPaths = Awaited<ReturnType<typeof agentPathsOn>>
 
+/** The system takes no longer path for a socket. */
+const MAX_SOCKET_BYTES = 107
+
+/** Machines may share a home folder: each runs an agent of its own, from the one pack there. */
 export async function agentPathsOn(host: AgentHost) {
-  const home = await getRemoteHome(host)
+  const { home, machine } = await askWhere(host)
   const root = `${home}/${REMOTE_HOME_DIR}`
+  const socketOf = (name: string) => `${root}/run/${name}.sock`
+  const hasOwnName = /^[\w.-]+$/.test(machine) && Buffer.byteLength(socketOf(machine)) <= MAX_SOCKET_BYTES
+  const name = hasOwnName ? machine : 'agent'
   return {
     root,
     /** A link to the folder of the version that was deployed last. */
     current: `${root}/current`,
-    socket: `${root}/run/agent.sock`,
+    socket: socketOf(name),
+    /** In a unit file, which all those machines read, systemd puts the machine's name. */
+    socketInUnit: socketOf(hasOwnName ? '%H' : name),
+    /** Of the pack that has failed on this machine: nobody sends it there again. */
+    unfit: `${root}/unfit-${name}`,
     log: `${root}/${LOG_REL}`,
     compileCache: `${root}/compile-cache`,
     unit: `${home}/.config/systemd/user/${REMOTE_UNIT_NAME}`,
@@ -41,10 +52,11 @@ export function oncePerHost<T>(ask: (host: AgentHost) => Promise<T>) {
   return (host: AgentHost) => answers.getOrInsertComputed(host, askAnew)
 }
 
-const getRemoteHome = oncePerHost(async (host) => {
-  const home = (await host.execScript('echo $HOME', 5000)).stdout.trim()
+const askWhere = oncePerHost(async (host) => {
+  const { stdout } = await runLines(host, ['echo $HOME', 'uname -n'], 5000)
+  const [home = '', machine = ''] = stdout.split('\n').map((line) => line.trim())
   if (!home) throw codedError('REMOTE_HOME_UNKNOWN', '无法解析远程 HOME 目录')
-  return home
+  return { home, machine }
 })
 
 export const runLines = (host: AgentHost, lines: string[], timeoutMs: number) =>

@@ -5,6 +5,7 @@ import { escapeRegex } from '../../../foundation/workspace/path-patterns.ts'
 import { shellQuoteSingle as quote } from '../../../foundation/workspace/remote-path.ts'
 import { requiredFileCheckLines } from '../pack/pack-checks.ts'
 import { REMOTE_PACK_ENTRY_REL, REMOTE_PACK_HOST_REL } from '../pack/pack-layout.ts'
+import { AGENT_ALREADY_RUNNING_EXIT } from '../protocol.ts'
 import { type AgentPaths, REMOTE_UNIT_NAME } from './agent-host.ts'
 
 /** The runtime is always named by its path: the host has none, and no login files are read. */
@@ -52,8 +53,9 @@ const buildAgentUnitFile = (launch: DaemonLaunch) => [
   'After=network.target',
   '',
   '[Service]',
-  `ExecStart=${daemonCommandLine(launch).join(' ')}`,
+  `ExecStart=${daemonCommandLine({ ...launch, socket: launch.socketInUnit }).join(' ')}`,
   'Restart=on-failure',
+  `RestartPreventExitStatus=${AGENT_ALREADY_RUNNING_EXIT}`,
   'RestartSec=2',
   `StandardOutput=append:${launch.log}`,
   `StandardError=append:${launch.log}`,
@@ -86,15 +88,18 @@ export function buildDetachedStartScript(launch: DaemonLaunch, workspaceRoot: st
 }
 
 /**
- * Defines `daemons`, which prints their numbers. A script like this one, on its way to being run, names the socket on its
+ * Defines `daemons`, which prints their numbers, also of one that was started under another name of the machine. A script like this one, on its way to being run, names the socket on its
  * command line too, but after a quotation mark: that of another desktop must not be taken for a daemon.
  */
-export const findDaemonsLines = (socket: string) => [
-  'daemons() {',
-  `  if command -v pgrep >/dev/null; then pgrep -f -- ${quote(`^[^"]*--socket ${escapeRegex(socket)}`)}`,
-  `  else ps -eo pid=,args= | while read -r pid args; do [[ \${args%%\\"*} == *${quote(`--socket ${socket}`)}* ]] && echo $pid; done; fi`,
-  '}',
-]
+export function findDaemonsLines(socket: string) {
+  const folder = `${posix.dirname(socket)}/`
+  return [
+    'daemons() {',
+    `  if command -v pgrep >/dev/null; then pgrep -f -- ${quote(`^[^"]*--socket ${escapeRegex(folder)}`)}`,
+    `  else ps -eo pid=,args= | while read -r pid args; do [[ \${args%%\\"*} == *${quote(`--socket ${folder}`)}* ]] && echo $pid; done; fi`,
+    '}',
+  ]
+}
 
 /** Only those that were there at first are killed: another desktop may have started a new one meanwhile. */
 export const buildKillScript = (socket: string) => [

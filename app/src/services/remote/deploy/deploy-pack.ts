@@ -21,11 +21,12 @@ import {
   assertRemotePackReady,
   computePackContentHash,
   type PackManifest,
-  REMOTE_PACK_RUNTIME_REL,
+  REMOTE_PACK_STARTER_REL,
   RUNTIME_NAME,
 } from '../pack/pack-layout.ts'
 import {
   type AgentHost,
+  type AgentPaths,
   agentPathsOn,
   oncePerHost,
   outputOf,
@@ -69,6 +70,8 @@ interface Deployment extends DeployOptions {
   staging: string
 }
 
+/** As `uname` names what the runtime is made for. */
+const PACK_SYSTEM = 'Linux x86_64'
 const ARCHIVE = 'pack.tar.gz'
 const STAGING_PREFIX = '.staging-'
 /** A staging folder in which nothing has changed for so long belongs to a deployment that has died. */
@@ -83,21 +86,19 @@ const stagingNameOf = oncePerHost(async () => STAGING_PREFIX + randomSuffix(12))
 const mib = (bytes: number) => (bytes / 1024 / 1024).toFixed(1)
 const shortHash = (hash: string) => hash.slice(0, 8)
 
-/** Of the pack that has failed on this host: nobody sends it there again. */
-const UNFIT = 'unfit'
-
 /** The caller holds the endpoint's deploy lock. `uploaded`: the host has new content now. */
 export async function deployPack(host: AgentHost, options: DeployOptions) {
   const { packRoot, onProgress, force } = options
   const manifest = assertRemotePackReady(packRoot)
-  const [contentHash, { root, current }] = await Promise.all([computePackContentHash(packRoot), agentPathsOn(host)])
+  const [contentHash, paths] = await Promise.all([computePackContentHash(packRoot), agentPathsOn(host)])
+  const { root, current } = paths
   const marker = { version: options.appVersion || 'dev', contentHash }
   const places = { root, versionDir: `${root}/${marker.version}`, staging: `${root}/${await stagingNameOf(host)}` }
   const deployment = { ...options, ...places, host, manifest, marker }
 
-  const found = force ? null : await lookAtInstalled(deployment, current)
+  const found = force ? null : await lookAtInstalled(deployment, paths)
   if (found?.unfit.stdout.trim() === contentHash)
-    throw runtimeFailure(`这台主机运行不了这个版本，已不再上传。修好主机后删除 ${root}/${UNFIT} 再试`)
+    throw runtimeFailure(`这台主机运行不了这个版本，已不再上传。修好主机后删除 ${paths.unfit} 再试`)
   const isThere = found && !needsUpload(deployment, parseRemotePackMarker(found.marker.stdout))
   const uploaded = !isThere && (await install(deployment))
   if (isThere) onProgress({ phase: 'upload', percent: 82, message: '已存在，跳过上传' })
@@ -123,12 +124,12 @@ function reasonToUpload(found: PackMarker, wanted: PackMarker): string | null {
 }
 
 /** All that a host which has the pack already needs to be asked. */
-async function lookAtInstalled({ host, root, versionDir }: Deployment, current: string) {
+async function lookAtInstalled({ host, versionDir }: Deployment, { current, unfit }: AgentPaths) {
   const scripts = {
     marker: [`cat ${quote(`${versionDir}/${REMOTE_PACK_MARKER_REL}`)}`],
     link: [`[ -L ${quote(current)} ] && [ ${quote(current)} -ef ${quote(versionDir)} ]`],
-    runtime: runtimeCheckLines(`${versionDir}/${REMOTE_PACK_RUNTIME_REL}`),
-    unfit: [`cat ${quote(`${root}/${UNFIT}`)}`],
+    runtime: runtimeCheckLines(versionDir),
+    unfit: [`cat ${quote(unfit)}`],
   }
   try {
     return await runTogether(host, scripts, RUNTIME_CHECK_TIMEOUT_MS)
@@ -143,7 +144,7 @@ async function lookAtInstalled({ host, root, versionDir }: Deployment, current: 
 /** False when another desktop has put the same content there meanwhile. */
 async function install(deployment: Deployment): Promise<boolean> {
   const { host, staging, log } = deployment
-  await assertRemoteDeployTools(host)
+  await assertDeployable(host)
   await prepareStaging(deployment)
   try {
     await verify(deployment, await sendArchive(deployment))
@@ -156,16 +157,20 @@ async function install(deployment: Deployment): Promise<boolean> {
   }
 }
 
-async function assertRemoteDeployTools(host: AgentHost) {
+async function assertDeployable(host: AgentHost) {
   const tools = ['tar', 'sha256sum']
   const lines = tools.map((tool) => `command -v ${tool} >/dev/null && echo HAS=${tool}`)
-  const { stdout } = await runLines(host, lines, 8000)
+  const { stdout } = await runLines(host, ['uname -sm', ...lines], 8000)
+  const [system = ''] = stdout.split('\n')
+  if (system !== PACK_SYSTEM) throw runtimeFailure(system)
   const missing = tools.filter((tool) => !hasLine(stdout, `HAS=${tool}`))
-  if (missing.length)
-    throw codedError('REMOTE_GATEWAY_TOOLS_MISSING', `远程服务器缺少 ${missing.join('、')}，无法注入远程 Agent`, {
-      detail: missing.join(', '),
-    })
+  if (missing.length) throw hostLacks(missing)
 }
+
+const hostLacks = (missing: string[]) =>
+  codedError('REMOTE_GATEWAY_TOOLS_MISSING', `远程服务器缺少 ${missing.join('、')}，无法注入远程 Agent`, {
+    detail: missing.join(', '),
+  })
 
 async function prepareStaging({ host, root, staging }: Deployment) {
   const isRunning = `ls -l /proc/[0-9]*/cwd 2>/dev/null | grep -qF " -> $(cd "$v" && pwd -P)"`
@@ -315,20 +320,27 @@ async function link({ host, versionDir }: Deployment, current: string) {
     })
 }
 
-const runtimeCheckLines = (runtime: string) => [`chmod +x ${quote(runtime)} 2>/dev/null`, `${quote(runtime)} -v`]
+const runtimeCheckLines = (packDir: string) => [
+  `chmod +x ${quote(`${packDir}/bin`)}/* 2>/dev/null`,
+  `${quote(`${packDir}/${REMOTE_PACK_STARTER_REL}`)} -v`,
+]
+/** As the system's loader says it, in the same words in every language. */
+const MISSING_LIBRARY = /loading shared libraries: ((\S+)\.so\.(\d+)):/
 
-/** The absolute path of the runtime that has been deployed, once it has shown that it runs there. */
+/** The absolute path of what starts the deployed runtime, once that has shown that it runs there. */
 export async function resolveAgentRuntime(
   host: AgentHost,
   earlierCheck: ScriptResult | null,
   log: (line: string) => void,
 ): Promise<string> {
-  const runtime = `${(await agentPathsOn(host)).current}/${REMOTE_PACK_RUNTIME_REL}`
-  const result = earlierCheck ?? (await runLines(host, runtimeCheckLines(runtime), RUNTIME_CHECK_TIMEOUT_MS))
+  const { current } = await agentPathsOn(host)
+  const result = earlierCheck ?? (await runLines(host, runtimeCheckLines(current), RUNTIME_CHECK_TIMEOUT_MS))
+  const [, library, name, major] = MISSING_LIBRARY.exec(result.stderr) ?? []
+  if (library) throw hostLacks([`${library} (apt: ${name}${major}, dnf: ${name})`])
   const version = result.stdout.trim()
   if (!/^v\d/i.test(version)) throw runtimeFailure(outputOf(result).slice(0, 800))
   log(`使用注入的 ${RUNTIME_NAME} 运行时 ${version}`)
-  return runtime
+  return `${current}/${REMOTE_PACK_STARTER_REL}`
 }
 
 const runtimeFailure = (detail: string) =>
@@ -338,12 +350,13 @@ const runtimeFailure = (detail: string) =>
     { detail },
   )
 
-/** Takes the pack away from a host that can't run it. Whoever has mended the host removes the note. */
-export async function giveUpPack(host: AgentHost, { packRoot, appVersion }: PackContext) {
-  const [contentHash, { root }] = await Promise.all([computePackContentHash(packRoot), agentPathsOn(host)])
-  const lines = [
-    `printf %s ${contentHash} > ${quote(`${root}/${UNFIT}`)}`,
-    `rm -rf ${quote(`${root}/${appVersion || 'dev'}`)}`,
-  ]
-  await runLines(host, lines, 20_000)
+/**
+ * Takes the pack away from a host that can't run it. One that had to be sent again stays: it was there already, and may run
+ * on another machine with this home. Whoever has mended the host removes the note.
+ */
+export async function giveUpPack(host: AgentHost, { packRoot, appVersion, force }: PackContext & { force?: boolean }) {
+  const [contentHash, { root, unfit }] = await Promise.all([computePackContentHash(packRoot), agentPathsOn(host)])
+  const note = `printf %s ${contentHash} > ${quote(unfit)}`
+  const removal = `rm -rf ${quote(`${root}/${appVersion || 'dev'}`)}`
+  await runLines(host, force ? [note] : [note, removal], 20_000)
 }

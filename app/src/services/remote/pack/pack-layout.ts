@@ -13,10 +13,19 @@ export const RUNTIME_NAME = 'Node.js'
 export const PACK_COMMAND = 'npm run pack:remote'
 
 export const REMOTE_PACK_RUNTIME_REL = 'bin/node'
+/** Starts it on a host. */
+export const REMOTE_PACK_STARTER_REL = 'bin/run'
+/** A library that many servers lack. */
+export const REMOTE_PACK_LIBRARY_DIR = 'lib'
 export const REMOTE_PACK_ENTRY_REL = 'services/remote/daemon/run-cli.ts'
 export const REMOTE_PACK_HOST_REL = 'services/remote/daemon/minimal-gateway-host.ts'
 export const REMOTE_PACK_MANIFEST_REL = 'manifest.json'
-const REMOTE_PACK_EXEC_RELS = [REMOTE_PACK_RUNTIME_REL, REMOTE_PACK_CORE_REL, REMOTE_PACK_ENTRY_REL]
+const REMOTE_PACK_EXEC_RELS = [
+  REMOTE_PACK_RUNTIME_REL,
+  REMOTE_PACK_STARTER_REL,
+  REMOTE_PACK_CORE_REL,
+  REMOTE_PACK_ENTRY_REL,
+]
 
 export interface PackManifest {
   runtimeVersion: string
@@ -57,7 +66,8 @@ let packContentHashCache = { key: '', hash: '' }
 
 /** Asked for at every switch to a session on a host, so the files are read only when a size or a time has changed. */
 export async function computePackContentHash(packRoot: string): Promise<string> {
-  const files = await walkPackFiles(packRoot)
+  // Desktops that have the same pack may hold different builds of the library, or none: no reason to send it anew.
+  const files = (await walkPackFiles(packRoot)).filter(({ rel }) => !rel.startsWith(`${REMOTE_PACK_LIBRARY_DIR}/`))
   const facts = await Promise.all(files.map(({ abs }) => stat(abs)))
   const key = JSON.stringify([packRoot, files, facts.map(({ size, mtimeMs }) => [size, mtimeMs])])
   if (packContentHashCache.key === key) return packContentHashCache.hash
