@@ -73,9 +73,9 @@ export function createMethods({ emit, callHost, cancelRequests, log }: MethodDep
   const planner = once(async () => (await import('./planner/runs.ts')).createPlannerRuns())
 
   async function openTransport() {
-    const { transportFor } = await import('./llm/request.ts')
+    const { transportFor } = await import('../foundation/base/http-transport.ts')
     const url = URL.parse(configured.llm?.baseUrl ?? '')
-    if (url) transportFor(url.protocol)
+    if (url) void transportFor(url)
   }
 
   /** Loads what a turn needs while the host puts its prompt together, whose own calls are answered between two loads. */

@@ -2,6 +2,7 @@
 
 import { compareNames } from '../base/compare-names.ts'
 import { mapWithConcurrency } from '../base/map-with-concurrency.ts'
+import { fetchByProxy } from '../base/proxied-fetch.ts'
 import { buildLlmHeaders, connectionFailureText, resolveLlmEndpoint } from '../llm/llm-request.ts'
 import { probeRefusalOf } from '../llm/probe-answer.ts'
 
@@ -102,7 +103,7 @@ function saysModelIsGone(status: number, body: string): boolean {
 
 async function isModelAvailable(chatUrl: string, headers: Record<string, string>, model: string) {
   try {
-    const response = await fetch(chatUrl, {
+    const response = await fetchByProxy(chatUrl, {
       redirect: 'manual',
       method: 'POST',
       headers,
@@ -134,7 +135,7 @@ async function fetchOpenAiModelList(
   if (!modelsUrl || !chatUrl) throw new Error('未配置接口地址')
   const spec = { apiKey, authMode, headers, userAgent, accept: 'application/json' }
 
-  const response = await fetch(modelsUrl, {
+  const response = await fetchByProxy(modelsUrl, {
     redirect: 'manual', // the headers with the keys would go along to the other host
     headers: buildLlmHeaders({ ...spec, json: false }),
     signal: AbortSignal.timeout(LIST_TIMEOUT_MS),

@@ -1,5 +1,6 @@
 // The test requests of the model editors. They are made here, so that the page needs no connection to any address.
 import { codedError } from '../../foundation/base/coded-error.ts'
+import { fetchByProxy } from '../../foundation/base/proxied-fetch.ts'
 import {
   fieldsOf,
   isRecord,
@@ -54,7 +55,7 @@ async function requestOnce(url: string, headers: HeaderMap, body: object, timeou
   const signal = AbortSignal.timeout(timeoutMs)
   try {
     // A redirect would take the headers with the keys along to the other host.
-    const response = await fetch(url, {
+    const response = await fetchByProxy(url, {
       method: 'POST',
       redirect: 'manual',
       headers,

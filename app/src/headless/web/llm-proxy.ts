@@ -1,8 +1,8 @@
 // Carries a page's own model requests to their endpoint, which a browser would not let the page ask itself.
-import { type IncomingHttpHeaders, type IncomingMessage, request as plainRequest, type ServerResponse } from 'node:http'
-import { request as tlsRequest } from 'node:https'
+import type { IncomingHttpHeaders, IncomingMessage, ServerResponse } from 'node:http'
 import { pipeline } from 'node:stream'
 import { UPSTREAM_HEADER } from '../../bridge/web/web-protocol.ts'
+import { transportFor } from '../../foundation/base/http-transport.ts'
 import { messageOf, textOf } from '../../foundation/base/unknown-value.ts'
 import { answerText, OWN_ORIGIN_ONLY } from './page-access.ts'
 
@@ -18,7 +18,7 @@ const without = (headers: IncomingHttpHeaders, names: string[]) =>
   Object.fromEntries(Object.entries(headers).filter(([name]) => !names.includes(name)))
 
 /** For a request whose token and origin have been checked: any address may be asked for. */
-export function handleLlmProxy(request: IncomingMessage, response: ServerResponse, log: (line: string) => void) {
+export async function handleLlmProxy(request: IncomingMessage, response: ServerResponse, log: (line: string) => void) {
   if (request.method !== 'POST') return answerText(response, 405, '只接受 POST', { Allow: 'POST' })
   const target = URL.parse(textOf(request.headers[UPSTREAM_HEADER]))
   if (!target) return answerText(response, 400, `缺少或非法的 ${UPSTREAM_HEADER}`)
@@ -40,8 +40,10 @@ export function handleLlmProxy(request: IncomingMessage, response: ServerRespons
     pipeline(answer, response, () => {})
   }
 
-  const send = target.protocol === 'https:' ? tlsRequest : plainRequest
-  const upstream = send(target, { method: 'POST', headers: without(request.headers, KEPT_FROM_UPSTREAM) }, relay)
+  const { open, agent } = await transportFor(target)
+  if (response.destroyed) return
+  const headers = without(request.headers, KEPT_FROM_UPSTREAM)
+  const upstream = open(target, { method: 'POST', headers, agent }, relay)
   upstream.on('error', fail)
   upstream.on('upgrade', (_answer, socket) => {
     socket.destroy()

@@ -1,5 +1,6 @@
 // One request to a speech endpoint, and the words in which it refuses.
 import { codedError } from '../../foundation/base/coded-error.ts'
+import { fetchByProxy } from '../../foundation/base/proxied-fetch.ts'
 import { fieldsOf, trimmedString } from '../../foundation/base/unknown-value.ts'
 import { connectionFailureText, type HeaderMap, type LlmHeaderConfig } from '../../foundation/llm/llm-request.ts'
 import { parseProbeBody } from '../../foundation/llm/probe-answer.ts'
@@ -23,7 +24,7 @@ export async function postToSpeechEndpoint(url: string, { headers, body, timeout
   const signal = AbortSignal.timeout(timeoutMs)
   try {
     // A redirect would take the recording, and the headers with the keys, along to the other host.
-    const response = await fetch(url, { method: 'POST', redirect: 'manual', headers, body, signal })
+    const response = await fetchByProxy(url, { method: 'POST', redirect: 'manual', headers, body, signal })
     const { ok, status } = response
     const text = await response.text()
     const data = fieldsOf(parseProbeBody({ ok, status, text }))

@@ -6,8 +6,8 @@ import { rename, rm, stat } from 'node:fs/promises'
 import { text } from 'node:stream/consumers'
 import { pipeline } from 'node:stream/promises'
 import { codedError } from '../../foundation/base/coded-error.ts'
+import { fetchByProxy } from '../../foundation/base/proxied-fetch.ts'
 import { fieldsOf, messageOf } from '../../foundation/base/unknown-value.ts'
-import { getByProxy } from '../web/guarded-fetch.ts'
 import { type FeedEntry, type FeedSystem, feedFileName, isSignedBy, parseFeedEntry, sha512Of } from './feed.ts'
 
 /** Short enough for the fallback feed to be heard before the window gives up waiting. */
@@ -33,7 +33,7 @@ const unreachable = (why: string) => codedError('UPDATE_FEED_UNREACHABLE', `æ— æ
 async function openUrl(first: URL, signal: AbortSignal, httpsOnly = false) {
   for (let url = first, redirects = 0; ; redirects++) {
     if (httpsOnly && url.protocol !== 'https:') throw codedError('UPDATE_FEED_UNTRUSTED', NEEDS_KEY)
-    const response = await getByProxy(url.href, {
+    const response = await fetchByProxy(url, {
       signal,
       headers: { 'cache-control': 'no-cache' },
       redirect: 'manual',

@@ -1,11 +1,11 @@
 // A GET request to the internet in which every address passes the guard, also that of each redirect.
 import type { Dispatcher } from 'undici'
 import { codedError } from '../../foundation/base/coded-error.ts'
+import { fetchByProxy, proxyDispatcherFor } from '../../foundation/base/proxied-fetch.ts'
 import { codeOf } from '../../foundation/base/unknown-value.ts'
 import { assertSafeUrl, lookupPublic } from './url-guard.ts'
 
 const MAX_REDIRECTS = 5
-const PROXY_VARIABLES = ['https_proxy', 'HTTPS_PROXY', 'http_proxy', 'HTTP_PROXY']
 
 export interface GuardedFetchOptions {
   /** Covers every hop and the body. */
@@ -33,7 +33,7 @@ export async function guardedFetch(
 ): Promise<GuardedResponse> {
   let url = assertSafeUrl(rawUrl)
   for (let redirects = 0; ; redirects++) {
-    const get = new URL(url).host === userHost ? getByProxy : getGuarded
+    const get = new URL(url).host === userHost ? fetchByProxy : getGuarded
     const { status, headers, body } = await get(url, {
       signal,
       headers: await headersFor?.(url),
@@ -48,32 +48,15 @@ export async function guardedFetch(
   }
 }
 
-interface GetOptions {
-  signal: AbortSignal
-  headers?: Record<string, string>
-  redirect: 'manual'
-}
-
-const hasProxy = () => PROXY_VARIABLES.some((name) => process.env[name])
-
-let proxyAgent: Dispatcher | undefined
 let guardedAgent: Dispatcher | undefined
 
-/** Through the proxy that the environment names, if any. It guards nothing. */
-export async function getByProxy(url: string, options: GetOptions) {
-  if (!hasProxy()) return fetch(url, options)
-  const undici = await import('undici')
-  proxyAgent ??= new undici.EnvHttpProxyAgent({ proxyTunnel: false }) // many proxies open tunnels only for https
-  return undici.fetch(url, { ...options, dispatcher: proxyAgent })
-}
-
 /** A proxy resolves the names itself, so there the text of the address has to do. */
-async function getGuarded(url: string, options: GetOptions) {
-  if (hasProxy()) return getByProxy(url, options)
-  const undici = await import('undici')
-  guardedAgent ??= new undici.Agent({ connect: { lookup: lookupPublic } })
+async function getGuarded(url: string, options: RequestInit) {
+  const { Agent } = await import('undici')
+  guardedAgent ??= new Agent({ connect: { lookup: lookupPublic } })
+  const dispatcher = (await proxyDispatcherFor(new URL(url))) ?? guardedAgent
   try {
-    return await undici.fetch(url, { ...options, dispatcher: guardedAgent })
+    return await fetch(url, { ...options, dispatcher })
   } catch (error) {
     const { cause } = Object(error)
     throw codeOf(cause) === 'URL_NOT_ALLOWED' ? cause : error

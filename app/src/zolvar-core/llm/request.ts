@@ -1,9 +1,10 @@
 // One model call over HTTP: exactly the given headers, the answer as it comes, and an end at once when it is cancelled.
 
-import type { Agent, ClientRequest, IncomingMessage } from 'node:http'
+import type { ClientRequest, IncomingMessage } from 'node:http'
 import { performance } from 'node:perf_hooks' // the global one would be loaded when the model is to be asked
 import { StringDecoder } from 'node:string_decoder'
 import { codedError } from '../../foundation/base/coded-error.ts'
+import { type Transport, transportFor } from '../../foundation/base/http-transport.ts'
 import { codeOf } from '../../foundation/base/unknown-value.ts'
 import { sleepMs } from '../../foundation/llm/llm-reconnect-retry.ts'
 import { encodeBody } from './body-bytes.ts'
@@ -17,20 +18,9 @@ const CALL_TIMEOUT_MS = 600_000
 const LONGEST_ANSWER_MS = 2 * 60 * 60_000
 // The host gives up on the whole request at 660 s, a second sending included.
 const REQUEST_TIMEOUT_MS = 650_000
-// Rounds of a run follow each other closely: an open connection saves its set-up.
-const IDLE_CONNECTION_MS = 50_000
 // How long a finished answer waits for its end mark and usage, and a read one for the end of its connection.
 const END_MARK_WAIT_MS = 5000
 const MAX_ERROR_BODY_CHARS = 64 * 1024
-
-const agents: Record<string, Agent> = {}
-
-/** An import would load every member of both modules, a whole second HTTP client among them, and double the core's start. */
-export function transportFor(protocol: string) {
-  const client = protocol === 'https:' ? process.getBuiltinModule('node:https') : process.getBuiltinModule('node:http')
-  const agent = (agents[protocol] ??= new client.Agent({ keepAlive: true, timeout: IDLE_CONNECTION_MS }))
-  return { open: client.request, agent }
-}
 
 export interface HttpCall {
   url: string
@@ -129,8 +119,7 @@ export function post<T>(call: HttpCall, reader: ResponseReader<T>): Promise<T> {
     })
   }
 
-  function send(): void {
-    const { open, agent } = transportFor(target.protocol)
+  function send({ open, agent }: Transport): void {
     const sent = open(target, { method: 'POST', headers, agent })
     request = sent
     let answered = false
@@ -142,7 +131,8 @@ export function post<T>(call: HttpCall, reader: ResponseReader<T>): Promise<T> {
     })
     sent.on('error', (error) => {
       // A kept connection that the service had closed meanwhile: it never saw this request.
-      if (!settled && !answered && sent.reusedSocket && /^(ECONNRESET|EPIPE)$/.test(codeOf(error))) send()
+      if (!settled && !answered && sent.reusedSocket && /^(ECONNRESET|EPIPE)$/.test(codeOf(error)))
+        send({ open, agent })
       else if (!answered) fail(transportFailure(error, target))
     })
     sent.setHeader(
@@ -159,15 +149,11 @@ export function post<T>(call: HttpCall, reader: ResponseReader<T>): Promise<T> {
     call.timeoutMs,
   )
   call.signal?.addEventListener('abort', onAbort, { once: true })
-  if (call.signal?.aborted) {
-    onAbort()
-  } else {
-    try {
-      send()
-    } catch (error) {
-      fail(headerFailure(error))
-    }
-  }
+  if (call.signal?.aborted) onAbort()
+  else
+    transportFor(target)
+      .then((transport) => settled || send(transport))
+      .catch((error) => fail(headerFailure(error)))
   return promise
 }
 

@@ -215,10 +215,12 @@ export function startWecomChannelClient(options: WecomClientOptions) {
     setState('subscribed')
   }
 
-  function connect() {
+  async function connect() {
     setState('connecting')
     try {
-      socket = openSocket()
+      const opened = await openSocket()
+      if (stopped.signal.aborted) return tearDown(opened)
+      socket = opened
         .on('open', subscribe)
         .on('message', (data) => receive(String(data)))
         .on('error', (error) => setState('error', error.message || codeOf(error)))
@@ -259,7 +261,7 @@ export function startWecomChannelClient(options: WecomClientOptions) {
       stopped.signal.addEventListener('abort', () => resume(), { once: true })
     })
 
-  connect()
+  void connect()
 
   return {
     getStatus: () => ({ channelId, state, lastError, connected: state === 'online' }),

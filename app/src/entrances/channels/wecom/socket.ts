@@ -1,6 +1,7 @@
 // The socket to the smart-bot service, and the test of a bot's credentials.
 // The service allows one connection per bot: a new subscription displaces the one before it.
 import { WebSocket } from 'ws'
+import { transportFor } from '../../../foundation/base/http-transport.ts'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { type ProbeResult, parseFrame, subscribeFrame, type WecomCredentials } from './frames.ts'
 
@@ -10,11 +11,11 @@ const MAX_FRAME_BYTES = 8 * 1024 * 1024
 const PROBE_TIMEOUT_MS = 15_000
 const QUOTED_FRAME_CHARS = 300
 
-export const openSocket = () =>
-  new WebSocket(process.env.ZOLVAR_WECOM_URL || ENDPOINT, {
-    handshakeTimeout: HANDSHAKE_TIMEOUT_MS,
-    maxPayload: MAX_FRAME_BYTES,
-  })
+export async function openSocket() {
+  const url = new URL(process.env.ZOLVAR_WECOM_URL || ENDPOINT)
+  const { agent } = await transportFor(url)
+  return new WebSocket(url, { agent, handshakeTimeout: HANDSHAKE_TIMEOUT_MS, maxPayload: MAX_FRAME_BYTES })
+}
 
 /** Closing in the middle of the handshake raises an error, which without a listener would end the process. */
 export function tearDown(socket: WebSocket) {
@@ -42,7 +43,7 @@ export async function probeWecomCredentials(credentials: WecomCredentials): Prom
   if (!credentials.botId || !credentials.secret) return { ok: false, error: 'Bot ID / Secret 不完整' }
   const { promise: outcome, resolve } = Promise.withResolvers<ProbeResult>()
   const fail = (error: string) => resolve({ ok: false, error })
-  const socket = openSocket()
+  const socket = (await openSocket())
     .on('open', () => socket.send(JSON.stringify(subscribeFrame(credentials))))
     .on('message', (data) => resolve(judgeFirstFrame(String(data), credentials)))
     .on('error', (error) => fail(messageOf(error)))

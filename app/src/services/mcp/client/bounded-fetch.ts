@@ -1,5 +1,6 @@
 // The requests to a remote server. No message of it is read past the limit, whatever it was packed to; and an answer
 // that breaks off fails its own call at once, where the library would wait for it in vain.
+import { fetchByProxy } from '../../../foundation/base/proxied-fetch.ts'
 import { fieldsOf, messageOf, parseJsonOrUndefined, textOf } from '../../../foundation/base/unknown-value.ts'
 import { MESSAGE_MAX_CHARS } from './process-transport.ts'
 
@@ -33,7 +34,7 @@ async function* readBounded(body: ReadableStream<Uint8Array>, isStream: boolean,
 async function fetchFromHost(url: string | URL, init?: RequestInit): Promise<Response> {
   let from = new URL(url)
   for (let redirects = 0; ; redirects++) {
-    const response = await fetch(from, { ...init, redirect: 'manual' })
+    const response = await fetchByProxy(from, { ...init, redirect: 'manual' })
     const location = response.status >= 300 && response.status < 400 && response.headers.get('location')
     if (!location || redirects === MAX_REDIRECTS) return response
     await response.body?.cancel()
@@ -45,7 +46,7 @@ async function fetchFromHost(url: string | URL, init?: RequestInit): Promise<Res
   }
 }
 
-export const boundedFetch = (url: string | URL, init?: RequestInit) => bounded(fetch, url, init)
+export const boundedFetch = (url: string | URL, init?: RequestInit) => bounded(fetchByProxy, url, init)
 export const boundedFetchFromHost = (url: string | URL, init?: RequestInit) => bounded(fetchFromHost, url, init)
 
 async function bounded(get: typeof fetchFromHost, url: string | URL, init?: RequestInit): Promise<Response> {

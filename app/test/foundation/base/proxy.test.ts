@@ -1,0 +1,91 @@
+import { chmodSync, writeFileSync } from 'node:fs'
+import { delimiter, join } from 'node:path'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { proxyFor } from '../../../src/foundation/base/proxy.ts'
+import { probeModel } from '../../../src/gateway/handlers/model.ts'
+import { askModel } from '../../../src/zolvar-core/llm/request.ts'
+import { startModelService } from '../../fixtures/agent/model-service.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
+
+beforeEach(() => {
+  for (const name of ['http_proxy', 'https_proxy', 'no_proxy']) {
+    vi.stubEnv(name, '')
+    vi.stubEnv(name.toUpperCase(), '')
+  }
+})
+
+test.each([
+  ['https://api.example.com/v1', 'http://proxy.corp:3128/'],
+  ['http://api.example.com/v1', 'http://plain.corp/'],
+  ['https://10.1.2.3/', undefined],
+  ['https://127.0.0.1:8443/', undefined],
+  ['https://[::1]/', undefined],
+  ['http://ollama:11434/', undefined],
+  ['http://models.local/', undefined],
+  ['https://203.0.113.9/', undefined],
+  ['https://203.0.114.9/', 'http://proxy.corp:3128/'],
+  ['https://[2001:db8::7]/', undefined],
+  ['https://corp.example/', undefined],
+  ['https://models.corp.example./', undefined],
+  ['https://notcorp.example/', 'http://proxy.corp:3128/'],
+  ['https://one.example:8443/', undefined],
+  ['https://one.example/', 'http://proxy.corp:3128/'],
+])('%s is asked through %s', async (url, proxy) => {
+  vi.stubEnv('https_proxy', 'proxy.corp:3128')
+  vi.stubEnv('HTTP_PROXY', 'http://plain.corp')
+  vi.stubEnv('no_proxy', '203.0.113.0/24, 2001:db8::/32,.corp.example one.example:8443,10.0.0.0/99')
+  expect(await proxyFor(new URL(url))).toBe(proxy)
+})
+
+/** Answers as a model also what it is asked for as a proxy: then the path is a whole address. */
+async function startProxy() {
+  const proxy = await startModelService(() => ({ text: 'OK' }))
+  onTestFinished(proxy.close)
+  return { asked: () => proxy.requests.map(({ path }) => path), port: new URL(proxy.baseUrl).port, ...proxy }
+}
+
+test('a model is asked through the proxy that the desktop names at the time', async () => {
+  const [first, second] = [await startProxy(), await startProxy()]
+  const folder = tempDir()
+  const choose = (mode: string, port: string) => {
+    const lines = [
+      ` mode '${mode}'`,
+      ` ignore-hosts ['*.corp', '10.0.0.0/8']`,
+      `.http host '127.0.0.1'`,
+      `.http port ${port}`,
+    ]
+    writeFileSync(join(folder, 'setting'), lines.map((line) => `org.gnome.system.proxy${line}\n`).join(''))
+  }
+  writeFileSync(join(folder, 'gsettings'), `#!/bin/sh\ncat '${folder}/setting'\n`)
+  chmodSync(join(folder, 'gsettings'), 0o755)
+  vi.stubEnv('PATH', folder + delimiter + process.env.PATH)
+  const clock = vi.spyOn(process, 'uptime')
+  onTestFinished(() => clock.mockRestore())
+
+  const ask = (url: string) =>
+    askModel({
+      url,
+      headers: undefined,
+      body: { messages: [] },
+      stream: false,
+      signal: new AbortController().signal,
+      onPiece() {},
+    })
+  const url = 'http://model.example/v1/chat/completions'
+
+  choose('manual', first.port)
+  expect(await ask(url)).toMatchObject({ content: 'OK' })
+  expect(await probeModel({ baseUrl: 'http://model.example/v1', model: 'm' })).toMatchObject({ ok: true })
+  expect(first.asked()).toEqual([url, url])
+
+  choose('manual', second.port)
+  clock.mockReturnValue(process.uptime() + 6)
+  await ask(url)
+  await ask(first.chatUrl) // on this machine
+  expect(second.asked()).toEqual([url])
+  expect(first.asked().at(-1)).toBe('/v1/chat/completions')
+
+  choose('none', second.port)
+  clock.mockReturnValue(process.uptime() + 6)
+  expect(await proxyFor(new URL(url))).toBeUndefined()
+})
