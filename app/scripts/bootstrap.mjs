@@ -6,7 +6,11 @@ import { accessSync, constants, copyFileSync, existsSync, readFileSync, writeFil
 import path from 'node:path'
 import { fileURLToPath } from 'node:url'
 
+// Else npm trusts nobody behind an office's own certificate, and the program that follows doesn't either.
+process.env.NODE_USE_SYSTEM_CA ??= '1'
+
 const root = fileURLToPath(new URL('../..', import.meta.url))
+const lockFile = path.join(root, 'package-lock.json')
 const modules = path.join(root, 'node_modules')
 const stamp = path.join(modules, '.zolvar-setup')
 const runtimePackage = `node-${process.platform === 'win32' ? 'win' : process.platform}-${process.arch}`
@@ -54,10 +58,17 @@ const WINDOWS_TEST_PROGRAMS = [
 
 const BROWSERS = JSON.parse(readFileSync(path.join(root, 'app/src/services/shell/browser/programs.json'), 'utf8'))
 
+const RUNTIME_LIBRARY = {
+  name: "libatomic.so.1, for the project's runtime",
+  packages: ['libatomic1'],
+  isMet: () => !String(spawnSync(runtime, ['--version']).stderr).includes('libatomic'),
+}
+
 // What the window needs. Windows always has both.
 const BROWSER = {
   name: 'a browser for the window: Chromium, Chrome or Edge',
   packages: ['chromium'],
+  onUbuntu: 'sudo snap install chromium',
   isMet: () => process.platform === 'win32' || Boolean(process.env.ZOLVAR_BROWSER) || BROWSERS.some(onPath),
 }
 const CHINESE_FONT = {
@@ -92,24 +103,39 @@ function onPath(program) {
   })
 }
 
+/** npm passes over an optional package that it could not fetch, and the parts made for each system are such. */
+function unfetchedPackages() {
+  const libc = process.report.getReport().header.glibcVersionRuntime ? 'glibc' : 'musl'
+  const isFor = (systems, own) => [systems].flat().includes(own)
+  return Object.entries(JSON.parse(readFileSync(lockFile, 'utf8')).packages)
+    .filter(([, made]) => isFor(made.os, process.platform) && isFor(made.cpu, process.arch))
+    .filter(([folder, made]) => isFor(made.libc ?? libc, libc) && !existsSync(path.join(root, folder)))
+    .map(([folder]) => folder.replace(/.*node_modules\//, ''))
+}
+
 function setUpPackages() {
-  const wanted = createHash('sha256')
-    .update(readFileSync(path.join(root, 'package-lock.json')))
-    .digest('hex')
+  const wanted = createHash('sha256').update(readFileSync(lockFile)).digest('hex')
   const current = existsSync(stamp) && existsSync(runtime) ? readFileSync(stamp, 'utf8') : ''
   if (current !== wanted) {
     // Standard output belongs to the program that follows, so npm's own goes to standard error.
     must('npm', ['ci', '--no-fund', '--no-audit'], { stdio: ['ignore', 2, 2], shell: process.platform === 'win32' })
+    const unfetched = unfetchedPackages()
+    if (unfetched.length) {
+      console.error(
+        `npm could not fetch ${unfetched.join(', ')} from its registry. Check the connection, and try again.`,
+      )
+      process.exit(1)
+    }
     if (!existsSync(runtime)) {
       console.error(`No runtime for this system: ${runtimePackage} is not among the project's packages.`)
       process.exit(1)
     }
+    if (provide([RUNTIME_LIBRARY]).length) process.exit(1)
   }
   must(runtime, ['app/scripts/build.ts'], { stdio: ['ignore', 2, 2] })
   // Written again even when nothing changed: its time tells bin/zolvar-headless that set-up is newer than the lock file.
   writeFileSync(stamp, wanted)
-  if (process.platform === 'win32')
-    copyFileSync(path.join(root, 'package-lock.json'), path.join(modules, '.zolvar-lock'))
+  if (process.platform === 'win32') copyFileSync(lockFile, path.join(modules, '.zolvar-lock'))
 }
 
 const canInstall = () => process.getuid?.() === 0 && onPath('apt-get')
@@ -128,14 +154,31 @@ function provide(needs) {
     installDebianPackages(missing.flatMap(({ packages }) => packages))
   }
   const unmet = missing.filter(({ isMet }) => !isMet())
-  for (const { name, packages } of unmet) console.error(`Missing: ${name} (Debian: apt install ${packages.join(' ')})`)
+  for (const { name, packages, onUbuntu } of unmet) {
+    const ways = [`Debian: sudo apt install ${packages.join(' ')}`, onUbuntu && `Ubuntu: ${onUbuntu}`]
+    console.error(`Missing: ${name} (${ways.filter(Boolean).join('; ')})`)
+  }
   return unmet
 }
 
+/**
+ * The agent's commands inherit the program's environment: npm's settings for this project, and its runtime, are not for
+ * the user's projects. npm stores a registry that the user has named in his shell nowhere else.
+ */
+function leaveNpm() {
+  for (const name of Object.keys(process.env)) if (/^npm_(?!config_registry$)/i.test(name)) delete process.env[name]
+  process.env.PATH = (process.env.PATH ?? '').replace(/^.*[\\/]node-gyp-bin./, '')
+}
+
 /** Stays until the program has ended, and passes on the wish to end it. Ctrl-C reaches it from the terminal. */
-function runProgram(args) {
+function runProgram(entry, args) {
+  leaveNpm()
   const env = { ...process.env, NODE_COMPILE_CACHE: path.join(root, 'app/build/compile-cache') }
-  const program = spawn(runtime, ['--use-system-ca', ...args], { cwd: root, stdio: 'inherit', env })
+  const program = spawn(runtime, ['app/src/foundation/base/run-program.ts', entry, ...args], {
+    cwd: root,
+    stdio: 'inherit',
+    env,
+  })
   // On Windows the console tells the program itself, and a signal would end it on the spot.
   const passOn = (signal) => process.platform === 'win32' || program.kill(signal)
   process.on('SIGINT', () => process.stdin.isTTY || passOn('SIGINT'))
@@ -166,10 +209,10 @@ const commands = {
       console.error(
         'There is no display to show the window on: serving its pages to a browser. Open the address below.',
       )
-      return runProgram(['app/src/headless/start-web.ts', ...args])
+      return runProgram('headless/start-web.ts', args)
     }
     if (provide([BROWSER, CHINESE_FONT]).includes(BROWSER)) return 1
-    return runProgram(['app/src/foundation/base/run-program.ts', 'main/main-entry.ts', ...args])
+    return runProgram('main/main-entry.ts', args)
   },
   check() {
     for (const [name, check] of checks) {

@@ -38,6 +38,9 @@ export const programOf = (entry: string) => currentBundleOf(entry) ?? resolve(ap
 export const importProgram = <Program>(entry: string): Promise<Program> => import(pathToFileURL(programOf(entry)).href)
 
 if (import.meta.main) {
+  // An office's own certificate, or that of its proxy, stands only in the system's store, where browsers find it. The
+  // launchers have this process trust it: so do the core, npm and MCP servers.
+  process.env['NODE_USE_SYSTEM_CA'] ??= '1'
   // Nothing is loaded for this: the runtime looks for packages around the working folder, which may be closed to the user.
   const resources = resolve(app, '..')
   if (statSync(`${resources}/installed.cjs`, { throwIfNoEntry: false }))

@@ -28,9 +28,7 @@ function launchOf(binaryPath: string): { program: string; words: string[]; env?:
 
 export function spawnCoreProcess(binaryPath: string, { args, env }: CoreProcessOptions = {}): CoreChild {
   const launch = launchOf(binaryPath)
-  // An office's own certificate, or that of its proxy, stands only in the system's store, where browsers find it.
-  const trust = { NODE_USE_SYSTEM_CA: '1' }
-  const childEnv: NodeJS.ProcessEnv = { ...trust, ...process.env, ...launch.env, ...env }
+  const childEnv: NodeJS.ProcessEnv = { ...process.env, ...launch.env, ...env }
   if (process.platform !== 'win32') delete childEnv.APPDATA
   return spawn(launch.program, [...launch.words, ...(args?.length ? args : ['serve-stdio'])], {
     env: childEnv,

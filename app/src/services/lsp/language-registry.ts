@@ -42,14 +42,19 @@ const EXT_LANGUAGE = new Map<string, Language>(
   ),
 )
 
+/** Runs a program of a package that it may have to fetch. Of one that it has it would still ask the registry, and fail offline. */
+export const npx = (words: string): ToolCommand => ({
+  command: 'npx',
+  args: ['-y', '--prefer-offline', ...words.split(' ')],
+})
+
 const DEFAULT_SERVER_SPECS: Record<ServerKey, LspServerSpec> = {
   typescript: {
     id: 'typescript-language-server',
-    command: 'npx',
     // Version 7 has no tsserver.
-    args: ['-y', '-p', 'typescript-language-server', '-p', 'typescript@6', 'typescript-language-server', '--stdio'],
+    ...npx('-p typescript-language-server -p typescript@6 typescript-language-server --stdio'),
   },
-  python: { id: 'pyright-langserver', command: 'npx', args: ['-y', '-p', 'pyright', 'pyright-langserver', '--stdio'] },
+  python: { id: 'pyright-langserver', ...npx('-p pyright pyright-langserver --stdio') },
   rust: { id: 'rust-analyzer', command: 'rust-analyzer', args: [] },
   go: { id: 'gopls', command: 'gopls', args: [] },
   clangd: { id: 'clangd', command: 'clangd', args: ['--background-index', '--header-insertion=never'] },

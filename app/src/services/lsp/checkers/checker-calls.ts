@@ -1,5 +1,6 @@
 // How each checker is called and its answer read: the same here and on an SSH host. Only the program's place differs.
 import { posix } from 'node:path'
+import { npx } from '../language-registry.ts'
 import type { CheckerFindings, CheckerOutput, RemoteEngine } from './findings.ts'
 import {
   filesJudgedByTsc,
@@ -18,14 +19,14 @@ export interface CheckerCall {
 }
 
 /**
- * What follows "npx" where a project has not installed the checker. Not for ruff: the package of that name is an
- * unrelated library. The package "typescript" has two programs, so one must be named.
+ * Where a project has not installed the checker. Not for ruff: the package of that name is an unrelated library. The
+ * package "typescript" has two programs, so one must be named.
  */
-export const PACKAGE_RUNNER_ARGS = {
-  tsc: ['-y', '-p', 'typescript', 'tsc'],
-  eslint: ['-y', 'eslint'],
-  prettier: ['-y', 'prettier'],
-  pyright: ['-y', 'pyright'],
+export const FETCHED_CHECKERS = {
+  tsc: npx('-p typescript tsc'),
+  eslint: npx('eslint'),
+  prettier: npx('prettier'),
+  pyright: npx('pyright'),
 }
 
 /** Without files, for the whole project. tsc always checks all of it. `nowhere` takes what is written and keeps none. */

@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path'
 import { LONGEST_TIMER_MS } from '../../../foundation/base/with-timeout.ts'
 import { findPackageFile, findPythonTool, resolveTsServerPath } from '../language-registry.ts'
 import { endTool, startTool, type ToolCommand } from '../tool-process.ts'
-import { PACKAGE_RUNNER_ARGS } from './checker-calls.ts'
+import { FETCHED_CHECKERS } from './checker-calls.ts'
 import type { CheckerOutput, ScanEngine } from './findings.ts'
 
 const OUTPUT_MAX_CHARS = 128 * 1024 * 1024
@@ -28,7 +28,7 @@ export function resolveCheckerCommand(engine: ScanEngine, projectRoot: string): 
   const installed = ENTRY_SCRIPTS[engine].map((file) => findPackageFile(projectRoot, file)).find(Boolean)
   const tsServer = engine === 'tsc' && resolveTsServerPath(projectRoot)
   const script = installed ?? (tsServer && join(dirname(tsServer), 'tsc.js'))
-  return script ? { command: process.execPath, args: [script] } : { command: 'npx', args: PACKAGE_RUNNER_ARGS[engine] }
+  return script ? { command: process.execPath, args: [script] } : FETCHED_CHECKERS[engine]
 }
 
 /** Fails when the program can't be started or doesn't end in time. Its exit code is no failure: it may have findings. */

@@ -2,7 +2,7 @@
 import { codeOf, messageOf } from '../../../foundation/base/unknown-value.ts'
 import { shellQuoteSingle } from '../../../foundation/workspace/remote-path.ts'
 import { PYTHON_ENVIRONMENTS } from '../language-registry.ts'
-import { callChecker, checkerCall, PACKAGE_RUNNER_ARGS } from './checker-calls.ts'
+import { callChecker, checkerCall, FETCHED_CHECKERS } from './checker-calls.ts'
 import {
   type CheckerFailure,
   type CheckerOutput,
@@ -65,7 +65,7 @@ export async function probeRemoteProjectEngines({ sshExec, root, timeoutMs }: Re
 }
 
 function programOf(engine: RemoteEngine): string {
-  if (engine !== 'ruff') return `npx ${PACKAGE_RUNNER_ARGS[engine].join(' ')}`
+  if (engine !== 'ruff') return [FETCHED_CHECKERS[engine].command, ...FETCHED_CHECKERS[engine].args].join(' ')
   return `env PATH=${PYTHON_ENVIRONMENTS.map((dir) => `${dir}/bin`).join(':')}:"$PATH" ruff`
 }
 
