@@ -30,6 +30,7 @@ import { createEmbeddingClient, setEmbeddingCoreBridge } from '../services/index
 import { createLspDiagnosticsService } from '../services/lsp/diagnostics/diagnostics-service.ts'
 import { createSharedMemoryService } from '../services/memory-shared/shared-memory-service.ts'
 import { migrateAgentsSkillsToZolvar } from '../services/skills/migrations.ts'
+import { placePreinstalledSkills } from '../services/skills/preinstalled.ts'
 import { bootMcp } from './mcp-boot.ts'
 
 export interface ServiceOptions {
@@ -164,6 +165,7 @@ function prepareAgentHome(userData: string, log: Log) {
     const rules = ensureZolvarMdInHome()
     if (rules.created) log.info(`已创建 zolvar.md：${rules.path}`)
     log.info(`Agent 目录已就绪: ${zolvarHome}`)
+    placePreinstalledSkills()
     const skills = migrateAgentsSkillsToZolvar()
     if (skills) log.info(`已从 ~/.agents/skills 合并 ${skills} 个技能到 ~/.zolvar/skills`)
   } catch (error) {

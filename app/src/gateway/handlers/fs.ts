@@ -1,10 +1,11 @@
 // The files of the call's workspace: reads, listings, facts, writes and edits.
 
 import { hash } from 'node:crypto'
-import { statSync } from 'node:fs'
-import { readFile, stat } from 'node:fs/promises'
-import { dirname, resolve } from 'node:path'
+import { mkdtempSync, statSync } from 'node:fs'
+import { readFile, stat, writeFile } from 'node:fs/promises'
+import { dirname, join, posix, resolve } from 'node:path'
 import { codedError } from '../../foundation/base/coded-error.ts'
+import { privateTempDir } from '../../foundation/base/private-temp-dir.ts'
 import { codeOf, messageOf } from '../../foundation/base/unknown-value.ts'
 import type { DirEntry } from '../../foundation/core-client/core-protocol.ts'
 import { listDir } from '../../foundation/core-client/fs.ts'
@@ -13,8 +14,8 @@ import { ABSOLUTE_READ_MAX_BYTES } from '../../foundation/settings/read-limits.t
 import { annotateLocalPathMiss, normalizeFilePathInput } from '../../foundation/workspace/host-local.ts'
 import { assertAllowedPath, isPathMissingError } from '../../foundation/workspace/path-policy.ts'
 import { assertNoAttachment, attachmentOfToday, noteOnAttachment } from '../../services/files/attachments.ts'
+import { assertCanBeText, howToReadDocument, isUnreadableDocument } from '../../services/files/documents.ts'
 import {
-  assertCanBeText,
   assertNotebookOpens,
   assertTextWasReadable,
   decodeWriteData,
@@ -140,6 +141,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
       if (target.remote) {
         const read = await onHost(filePath, target.remote, (remote) => remote.readFile(target.path, encoding, window))
         if (isForEdit) return read
+        if (isDocumentForAgent(read)) return { ...read, ...(await aboutHostDocument(target.remote, read.path)) }
         noteSeen(hostFileKey(read.path), hostStateOf(read), read)
         return withNotes(read, true)
       }
@@ -148,6 +150,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
       const state = fileState(path)
       const read = await readLocalFile(path, encoding, window)
       if (isForEdit) return read
+      if (isDocumentForAgent(read)) return { ...read, ...aboutDocument(path) }
       noteSeen(await fileKeyHere(path), state, read)
       recordSkillRead({ userData: ctx.userDataPath, skillPath: path, sessionId })
       return withNotes(read)
@@ -166,6 +169,23 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     if (isCallByUser()) return read
     const notes = [noteOnAttachment(read.path, attachmentScope(isOnHost)), noteOnEncoding(read)].filter(Boolean)
     return notes.length > 0 ? { ...read, about: notes.join('\n') } : read
+  }
+
+  const isDocumentForAgent = (read: FileReadResult) => !isCallByUser() && isUnreadableDocument(read)
+  const aboutDocument = (path: string) => ({ data: '', truncated: false, about: howToReadDocument(path) })
+
+  /** What reads documents runs on this machine. */
+  async function aboutHostDocument(remote: RemoteFs, path: string) {
+    const { data, truncated } = await remote.readFile(path, 'base64', { maxBytes: ABSOLUTE_READ_MAX_BYTES })
+    if (truncated)
+      return {
+        data: '',
+        truncated: false,
+        about: '这是文档，不能当文本读；它在主机上，又太大，取不过来：请用户先把它复制到这台电脑。',
+      }
+    const copy = join(mkdtempSync(join(privateTempDir('zolvar-documents'), 'host-')), posix.basename(path))
+    await writeFile(copy, data, 'base64')
+    return aboutDocument(copy)
   }
 
   /** Never an empty list for want of a folder: the agent would take it that nothing was made and make it again. */

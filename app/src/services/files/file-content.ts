@@ -36,13 +36,6 @@ export const noteOnTable = (path: string, data: string) =>
     ? '这个 CSV 没有 UTF-8 BOM，Excel 会显示成乱码：用户要用 Excel 打开时，以 \\ufeff 开头重写一次'
     : null
 
-/** Text under such a name is a file that Word, Excel or Acrobat calls damaged, and the agent would report it as done. */
-export function assertCanBeText(path: string, data: string) {
-  const [extension] = /\.(?:docx|xlsx|pptx|od[tsp]|pdf)$/i.exec(path) ?? []
-  if (!extension || data.startsWith('%PDF-')) return
-  throw codedError('FS_WRITE_NOT_TEXT', `${extension} 不是文本格式，没有写入：${path}`, { retryable: false })
-}
-
 /**
  * A cell's quotes and line ends are escaped in a notebook, and one that an agent forgets keeps Jupyter from opening it.
  * `before` is the text that an edit changes: what was broken already may be mended step by step.

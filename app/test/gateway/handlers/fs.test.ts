@@ -78,6 +78,18 @@ test.each(places)('a file is read in windows of bytes, %s', async (place) => {
   await expect(fs['fs.read_file']({ filePath: '/etc/hostname' })).rejects.toMatchObject({ code: 'PATH_NOT_ALLOWED' })
 })
 
+test.each(places)('of a document an agent learns the command that reads it, %s', async (place) => {
+  const { fs, put } = openWorkspace(place)
+  const document = Buffer.from('PK\x03\x04\x14\0\0')
+  put('年报 2026.docx', document)
+  const read = await fs['fs.read_file']({ filePath: '年报 2026.docx' })
+  expect(read).toMatchObject({ data: '', about: expect.stringContaining('office.mjs') })
+  const [, input = ''] = /--input "(.*年报 2026\.docx)"$/.exec((read as { about?: string }).about!) ?? []
+  expect(readFileSync(input)).toEqual(document) // what lies on a host was brought here
+  put('导出.xls', '<table><tr><td>1</td></tr></table>')
+  expect(await fs['fs.read_file']({ filePath: '导出.xls' })).toMatchObject({ data: expect.stringContaining('<td>') })
+})
+
 test.each(places)('folders are listed, made and examined, %s', async (place) => {
   const { fs, root, put, asked } = openWorkspace(place)
   put('a.txt', 'abc')

@@ -8,6 +8,7 @@ import {
   sandboxErrorFor,
 } from '../../../src/gateway/sandbox/sandbox-policy.ts'
 import { isUnder } from '../../../src/gateway/sandbox/shell/places.ts'
+import { OFFICE_SCRIPT, officeCommand } from '../../../src/services/office/command.ts'
 
 const context: SandboxContext = {
   mode: 'workspace-write',
@@ -156,6 +157,10 @@ test.each([
   ['cat > a <<EOF\n$(rm ../x)\nEOF\nrm ../y', '/work/x /work/y'],
   ['ln -s /etc l && touch l/x', '/etc/x'],
   [`${'('.repeat(40)}ls`, `…${'('.repeat(40)}ls`],
+  // The command for documents reads its sources.
+  [`${officeCommand()} --input ~/a.docx --input=/x.pdf`, ''],
+  [`${officeCommand()} ~/b.docx --input ~/a.docx`, '/home/u/b.docx'],
+  [`${officeCommand()} --input ~/a.pdf --images ~/pages`, '/home/u/pages/'],
 ])('asked about for %s: %s', (command, places) => {
   expect(placesAskedAbout(command, context)).toBe(places)
 })
@@ -194,6 +199,8 @@ test.each([
   ['xcopy C:\\lib lib /E /EXCLUDE:list & msbuild /p:Configuration=Release /nologo', ''],
   ['echo a ^> ..\\x & rem del ..\\x', ''],
   ['cd & md %CD%\\out', ''],
+  ['"C:\\a b\\zolvaragent.exe" x.mjs C:\\x', 'C:\\x'],
+  [`"C:\\a b\\zolvaragent.exe" "${OFFICE_SCRIPT}" C:\\x.pdf --input D:\\y.docx`, 'C:\\x.pdf'],
 ])('asked about on Windows for %s: %s', (command, places) => {
   const windows = { workspaceRoots: ['C:\\work\\app'], homeDir: 'C:\\Users\\u' }
   expect(placesAskedAbout(command, windows)).toBe(places)

@@ -6,6 +6,7 @@ import { createSkillCatalog } from '../../../src/services/skills/catalog.ts'
 import { readEnabledMap, setSkillEnabled } from '../../../src/services/skills/enabled-store.ts'
 import { parseFrontmatter } from '../../../src/services/skills/frontmatter.ts'
 import { migrateAgentsSkillsToZolvar, migrateDesktopSkills } from '../../../src/services/skills/migrations.ts'
+import { placePreinstalledSkills } from '../../../src/services/skills/preinstalled.ts'
 import { readSkillContent, scanSkills } from '../../../src/services/skills/scanner.ts'
 import { isSkillEnabled } from '../../../src/services/skills/taxonomy.ts'
 import { createUserSkill, deleteUserSkill, updateUserSkill } from '../../../src/services/skills/user-skills.ts'
@@ -112,6 +113,35 @@ test('only the user’s own skills are changed or deleted, and an update loses n
   }
   await deleteUserSkill(place, join(skills, 'own'))
   expect((await scan()).map(({ name }) => name)).not.toContain('own')
+})
+
+test('the program’s own skills follow it, and the user’s files stay as they are', async () => {
+  const { skills, scan } = startHome({ 'curated/skill-vetter/SKILL.md': skill('name: Mine') })
+  placePreinstalledSkills()
+  const placed = await scan()
+  expect(placed.map(({ id }) => id.replace('builtin:', '')).sort()).toEqual([
+    'curated:baidu-search',
+    'curated:multi-search-engine',
+    'curated:skill-creator',
+    'curated:skill-vetter',
+    'curated:weather-china',
+    'ravoror:frontend-dev',
+    'ravoror:fullstack-dev',
+    'ravoror:ravoror-multimodal-toolkit',
+    'ravoror:vision-analysis',
+    'weather',
+  ])
+  for (const { name, defaultEnabled, undeletableReason } of placed)
+    expect({ defaultEnabled, undeletableReason }, name).toEqual({ defaultEnabled: true, undeletableReason: 'SEEDED' })
+
+  const [old, own] = ['weather/SKILL.md', 'curated/baidu-search/SKILL.md'].map((file) => join(skills, file))
+  const text = readFileSync(old!, 'utf8')
+  writeFileSync(old!, text.replace('name: ', 'name: Old '))
+  writeFileSync(own!, 'name: Mine')
+  placePreinstalledSkills()
+  expect(readFileSync(old!, 'utf8')).toBe(text)
+  for (const file of [own!, join(skills, 'curated/skill-vetter/SKILL.md')])
+    expect(readFileSync(file, 'utf8')).toContain('name: Mine')
 })
 
 test('older skills are copied once, and over nothing', async () => {

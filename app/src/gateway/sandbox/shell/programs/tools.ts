@@ -1,9 +1,13 @@
 // Interpreters, build tools and package managers. What they write is up to a script, so it is taken to be their
 // working folder, and whatever path they are told of.
+import { EXECUTABLE_NAME } from '../../../../foundation/base/app-root.ts'
+import { OFFICE_SCRIPT } from '../../../../services/office/command.ts'
+import { comparablePath } from '../places.ts'
 import { extractPathTokens, linesInCode, pathsInCode, quotedPathsIn } from './path-tokens.ts'
 import {
   type Call,
   type Deeds,
+  ifAny,
   orHere,
   type Program,
   type ProgramTable,
@@ -81,6 +85,14 @@ const pip = manager({
 
 const python = interpreter('-c', '-W -X')
 
+const node = interpreter('-e -p --eval --print', '-r --require --import')
+
+/** It writes the new file and the pictures, and only reads its sources. */
+function documents([, ...args]: string[]): Deeds {
+  const { operands, values } = readArguments(args, '--input --pages --sheet --images')
+  return { writes: ifAny(operands), fills: ifAny(values('--images')) }
+}
+
 const SYSTEM_CHANGE_RE =
   /^(?:(?:re|un)?install|add|del|erase|(?:auto)?remove|purge|(?:dist-|full-)?upgrade|in|rm|-[SRU][yucnsd]*|-i)$/
 
@@ -115,7 +127,11 @@ export const TOOL_PROGRAMS: ProgramTable = {
     return { writes: isHarmless ? undefined : [], usesNetwork: true }
   },
   'vi vim nvim ex ed emacs nano': openEnded,
-  'node nodejs tsx ts-node deno bun': interpreter('-e -p --eval --print', '-r --require --import'),
+  // On Windows the program's own runtime bears its name.
+  [`node nodejs tsx ts-node deno bun ${EXECUTABLE_NAME}`]: (call) =>
+    comparablePath(call.args[0] ?? '', call.isOnWindows) === comparablePath(OFFICE_SCRIPT, call.isOnWindows)
+      ? documents(call.args)
+      : node(call),
   'perl ruby': interpreter('-e -E', '-I -M'),
   'php osascript': interpreter('-r -e'),
   'wscript cscript mshta': interpreter('-e'),

@@ -1,0 +1,30 @@
+// Puts the skills that come with the program into the agent home, where they are found like all others.
+import { existsSync, globSync, readFileSync } from 'node:fs'
+import { createRequire } from 'node:module'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { APP_ROOT } from '../../foundation/base/app-root.ts'
+import { atomicWriteFileSync } from '../../foundation/base/atomic-file.ts'
+import { privateTempDir } from '../../foundation/base/private-temp-dir.ts'
+import { zolvarSkillsDir } from '../../foundation/home/agent-home.ts'
+import { officeCommand, runtimeCommand } from '../office/command.ts'
+
+/** A file without this line is the user's. */
+const FOLLOWS_PROGRAM = '<!-- 这份技能随 Zolvar Agent 更新。想自己改，就删掉这一行：以后不再覆盖。 -->'
+
+/** At each start, since the paths in them and the texts may be those of another version. */
+export function placePreinstalledSkills() {
+  const source = join(APP_ROOT, 'assets/skills')
+  const places: Record<string, string> = {
+    office: officeCommand(),
+    node: runtimeCommand(),
+    temp: privateTempDir('zolvar-documents'),
+    sharp: pathToFileURL(createRequire(import.meta.url).resolve('sharp')).href,
+  }
+  for (const file of globSync('**/SKILL.md', { cwd: source })) {
+    const text = readFileSync(join(source, file), 'utf8').replace(/\{\{(\w+)\}\}/g, (all, name) => places[name] ?? all)
+    const [target, wanted] = [join(zolvarSkillsDir(), file), `${text}\n${FOLLOWS_PROGRAM}\n`]
+    const present = existsSync(target) ? readFileSync(target, 'utf8') : FOLLOWS_PROGRAM
+    if (present !== wanted && present.includes(FOLLOWS_PROGRAM)) atomicWriteFileSync(target, wanted)
+  }
+}
