@@ -50,16 +50,24 @@ export function readInput(path: string): Input {
 const OLE_MARK = Buffer.from('d0cf11e0a1b11ae1', 'hex')
 const ENCRYPTED = Buffer.from('EncryptedPackage', 'utf16le')
 
+export const isOldFormat = (bytes: Buffer) => bytes.subarray(0, OLE_MARK.length).equals(OLE_MARK)
+
+export function refuseLocked(path: string): never {
+  refuse(`文件有密码：${path}。请用户打开它、去掉密码后另存一份`)
+}
+
+export function refuseDamaged(path: string): never {
+  refuse(`文件已损坏，打不开：${path}。请用户用 Office 或 WPS 打开、修复后另存一份，或重新获取它`)
+}
+
 /** The parts of a Word, Excel or PowerPoint file, by their names in the archive and in its order. */
 export type Parts = Map<string, Uint8Array>
 
 export function openParts({ path, bytes }: Input): Parts {
-  if (bytes.subarray(0, OLE_MARK.length).equals(OLE_MARK))
-    refuse(
-      bytes.includes(ENCRYPTED)
-        ? `文件有密码：${path}。请用户打开它、去掉密码后另存一份`
-        : `这是旧格式的文件：${path}。请用户用 Office 或 WPS 另存为 .docx、.xlsx 或 .pptx`,
-    )
+  if (isOldFormat(bytes)) {
+    if (bytes.includes(ENCRYPTED)) refuseLocked(path)
+    refuse(`这是旧格式的文件：${path}。请用户用 Office 或 WPS 另存为 .docx、.xlsx 或 .pptx`)
+  }
   let unpacked = 0
   try {
     const files = unzipSync(bytes, {
@@ -70,7 +78,7 @@ export function openParts({ path, bytes }: Input): Parts {
     })
     if (unpacked <= MAX_UNPACKED_BYTES) return new Map(Object.entries(files))
   } catch {
-    refuse(`文件已损坏，打不开：${path}。请用户用 Office 或 WPS 打开、修复后另存一份，或重新获取它`)
+    refuseDamaged(path)
   }
   refuse(`文件的内容太大了：${path}。请用户先拆分它`)
 }

@@ -10,7 +10,13 @@ import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { type Format, type Input, type Options, readInput, refuse } from './format.ts'
 
 /** Each loads its libraries only when it is asked for. */
-const FORMATS: Record<string, () => Promise<Format>> = {}
+const excel = async () => (await import('./excel/excel.ts')).excel
+
+const FORMATS: Record<string, () => Promise<Format>> = {
+  '.xlsx': excel,
+  '.xls': excel,
+  '.csv': excel,
+}
 
 const endingOf = (path: string) => extname(path).toLowerCase()
 

@@ -19,10 +19,24 @@ export function readMarkdown({ bytes }: Input): MarkdownSource {
   return { meta, blocks: marked.lexer(body) }
 }
 
+/** Without its marks. */
+export const plainText = (tokens: Token[] = []): string =>
+  tokens
+    .map((token) => {
+      if (token.type === 'br' || /^<br\b/i.test(token.raw)) return '\n'
+      if (token.type === 'text') return token.raw // `text` has `&lt;` for `<`
+      return 'tokens' in token ? plainText(token.tokens) : 'text' in token ? token.text : ''
+    })
+    .join('')
+
 const CHART_TYPES = ['column', 'bar', 'line', 'pie'] as const
+export type ChartType = (typeof CHART_TYPES)[number]
+
+export const chartTypeOf = (name: unknown = 'column'): ChartType =>
+  CHART_TYPES.find((type) => type === name) ?? refuse(`图表类型 ${name} 不支持。可用：${CHART_TYPES.join(' ')}`)
 
 export interface Chart {
-  type: (typeof CHART_TYPES)[number]
+  type: ChartType
   title: string
   categories: string[]
   series: { name: string; values: number[] }[]
@@ -40,8 +54,7 @@ export function chartOf(block: Token): Chart | null {
   const settings = Object.fromEntries(
     [...(block.text as string).matchAll(/^(\w+):[ \t]*(.*)$/gm)].map(([, key, value]) => [key, value!.trim()]),
   )
-  const type = CHART_TYPES.find((name) => name === (settings.type ?? 'column'))
-  if (!type) refuse(`图表类型 ${settings.type} 不支持。可用：${CHART_TYPES.join(' ')}`)
+  const type = chartTypeOf(settings.type)
   if (!table)
     refuse(
       `图表${settings.title ?? ''}里没有数据：在 type、title 之后写一个 Markdown 表格，第一列是类别，其余每列一个系列`,

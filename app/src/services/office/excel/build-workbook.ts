@@ -1,0 +1,252 @@
+// Writes a new workbook: its cells with the results of their formulas, its look, and its charts.
+import { type Cell as BookCell, type CellValue, encodeCol, Workbook, type Worksheet } from '@cj-tech-master/excelts'
+import { installChartSupport } from '@cj-tech-master/excelts/chart'
+import { fieldsOf, textOf } from '../../../foundation/base/unknown-value.ts'
+import { CHART_COLORS, COLORS, FONT } from '../design.ts'
+import { refuse } from '../format.ts'
+import { FORMATS, isIdentifier, readCellText, showNumber } from './cell-text.ts'
+import { calculate, storedFormula } from './formula.ts'
+import { type Cell, type Column, type Sheet, TOTALS } from './sheet-sources.ts'
+
+const MAX_SHEET_NAME_CHARS = 31
+const MAX_CELL_CHARS = 32_767
+const MAX_COLUMN_CHARS = 50
+const WIDTH_OF_BOLD = 1.15
+const LINE_POINTS = 17
+const ROW_POINTS = 21
+const HEADER_POINTS = 26
+/** Below a longer table nobody would find the charts. */
+const MAX_ROWS_ABOVE_CHARTS = 20
+/** An A4 page takes about this many characters upright. */
+const UPRIGHT_PAGE_CHARS = 90
+
+const argb = (color: string) => ({ argb: `FF${color}` })
+const fill = (color: string) => ({ type: 'pattern', pattern: 'solid', fgColor: argb(color) }) as const
+const edge = { style: 'thin', color: argb(COLORS.line) } as const
+const border = { top: edge, bottom: edge, left: edge, right: edge }
+
+const HIGHLIGHTS: Record<string, [text: string, background: string]> = {
+  red: ['9C0006', 'FFC7CE'],
+  yellow: ['7F6000', 'FFEB9C'],
+  green: ['006100', 'C6EFCE'],
+}
+const CONDITION = /^(<=|>=|<>|<|>|=)\s*(.+)$/
+
+/** Chinese characters are twice as wide as others. */
+const widthOf = (text: string) => text.length + (text.match(/[^\0-\u2fff]/g)?.length ?? 0)
+
+function sheetNameOf(wanted: string, book: Workbook): string {
+  const name =
+    wanted
+      .replace(/[[\]:*?/\\\r\n]/g, ' ')
+      .replace(/^'+|'+$/g, '')
+      .trim() || 'Sheet'
+  for (let number = 1; ; number++) {
+    const ending = number > 1 ? ` (${number})` : ''
+    const unique = name.slice(0, MAX_SHEET_NAME_CHARS - ending.length) + ending
+    if (!book.getWorksheet(unique)) return unique
+  }
+}
+
+function formatOf({ format }: Column, place: string): string | undefined {
+  if (!format) return undefined
+  const pattern = FORMATS[format] ?? format
+  try {
+    showNumber(1, pattern)
+    return pattern
+  } catch {
+    refuse(`${place}的 format 不对：${format}。可用：${Object.keys(FORMATS).join(' ')}，或 Excel 的数字格式`)
+  }
+}
+
+/** For a column without a format: numbers with decimals line up, unless that would hide some that were given. */
+function plainFormat(cells: BookCell[]): string | undefined {
+  const numbers = cells.filter(isNumber)
+  const isPlain = numbers.every((cell) => Number.isInteger(valueIn(cell)))
+  return isPlain || numbers.some(({ value }) => /^-?\d+\.\d{3}/.test(String(value))) ? undefined : FORMATS.number
+}
+
+function addHighlights(sheet: Worksheet, { header, highlight = {} }: Column, first: string, range: string) {
+  const rules = Object.entries(highlight).map(([condition, color], at) => {
+    const [, operator, operand = ''] = CONDITION.exec(condition.trim()) ?? []
+    const [text, background] = HIGHLIGHTS[color] ?? []
+    if (!operator || !text || !background)
+      refuse(`「${header}」列的 highlight 要像 {"<0": "red"}。颜色：${Object.keys(HIGHLIGHTS).join(' ')}`)
+    const compared = /^-?[\d.]+%?$/.test(operand) ? operand : `"${operand.replaceAll('"', '""')}"`
+    return {
+      type: 'expression' as const,
+      priority: at + 1,
+      formulae: [`AND(${first}<>"",${first}${operator}${compared})`],
+      style: { font: { color: argb(text) }, fill: { ...fill(background), bgColor: argb(background) } },
+    }
+  })
+  if (rules.length) sheet.addConditionalFormatting({ ref: range, rules })
+}
+
+const DATE_FORMULA = /^=(DATE|TODAY|EDATE|EOMONTH|WORKDAY|WORKDAY\.INTL)\(/i
+
+function enteredValue(written: Cell, isText: boolean, place: string): { value: CellValue; numFmt?: string } {
+  if (typeof written !== 'string') return { value: isText && written !== null ? String(written) : written }
+  if (written.length > MAX_CELL_CHARS) refuse(`${place}的文字超过 ${MAX_CELL_CHARS} 个字符，Excel 放不下`)
+  if (written.startsWith("'")) return { value: written.slice(1) }
+  if (written.startsWith('='))
+    return {
+      value: { formula: storedFormula(written, place) },
+      numFmt: DATE_FORMULA.test(written) ? FORMATS.date : undefined,
+    }
+  if (isText) return { value: written }
+  const { value, format } = readCellText(written)
+  return { value, numFmt: format }
+}
+
+function fillSheet(sheet: Worksheet, { columns, rows }: Sheet) {
+  if (columns.length) sheet.addRow(columns.map(({ header }) => header))
+  const first = sheet.rowCount + 1
+  const width = Math.max(columns.length, ...rows.map((row) => row.length))
+  for (let at = 0; at < width; at++) {
+    const column = columns[at] ?? { header: '' }
+    const letter = encodeCol(at)
+    const format = formatOf(column, `「${column.header}」列`)
+    const written = rows.map((row) => row[at] ?? column.formula ?? null)
+    const isText = format === FORMATS.text || written.some((value) => typeof value === 'string' && isIdentifier(value))
+    for (const [index, given] of written.entries()) {
+      const number = first + index
+      const filled = typeof given === 'string' ? given.replaceAll('{row}', String(number)) : given
+      const { value, numFmt } = enteredValue(filled, isText, `${sheet.name}!${letter}${number}`)
+      const cell = sheet.getCell(number, at + 1)
+      cell.value = value
+      const shown = isText ? FORMATS.text : (format ?? numFmt)
+      if (shown) cell.numFmt = shown
+    }
+    const range = `${letter}${first}:${letter}${first + rows.length - 1}`
+    addHighlights(sheet, column, `${letter}${first}`, range)
+    if (!column.total) continue
+    const total = sheet.getCell(first + rows.length, at + 1)
+    total.value = { formula: `SUBTOTAL(${TOTALS[column.total]},${range})` }
+    if (format && column.total !== 'count') total.numFmt = format
+  }
+  const label = columns.findIndex(({ total }) => !total)
+  if (columns.some(({ total }) => total) && label >= 0) sheet.getCell(first + rows.length, label + 1).value = '合计'
+}
+
+const valueIn = (cell: BookCell) => (cell.formula ? cell.result : cell.value)
+const isNumber = (cell: BookCell) => typeof valueIn(cell) === 'number'
+const shownText = (value: unknown, format = 'General') =>
+  typeof value === 'number' ? showNumber(value, format) : textOf(value)
+
+/** Once the results are known. */
+function styleSheet(sheet: Worksheet, { columns, rows, charts }: Sheet) {
+  const lastRow = sheet.rowCount
+  const isTable = columns.length > 0
+  const lineCounts = new Map<number, number>()
+  let pageWidth = 0
+  for (const column of sheet.columns) {
+    const cells = Array.from({ length: lastRow }, (_, at) => sheet.getCell(at + 1, column.number))
+    const common = plainFormat(cells)
+    const texts = cells.map((cell) => {
+      const value = valueIn(cell)
+      const { error } = fieldsOf(value)
+      if (error)
+        refuse(`${sheet.name}!${cell.address} 的公式 =${cell.formula} 算出 ${error}：改正它，或用 IFERROR 包起来`)
+      if (typeof value === 'number' && !cell.numFmt && common) cell.numFmt = common
+      return shownText(value, textOf(cell.numFmt) || undefined)
+    })
+    const lines = texts.map((text) => text.split('\n').map(widthOf))
+    column.width = Math.min(MAX_COLUMN_CHARS, Math.max(8, ...lines.flat())) * WIDTH_OF_BOLD + 4
+    pageWidth += column.width
+    for (const [at, cell] of cells.entries()) {
+      const isHeader = isTable && at === 0
+      const isTotal = isTable && at > rows.length
+      const count = lines[at]!.reduce(
+        (sum: number, length: number) => sum + Math.ceil(length / MAX_COLUMN_CHARS || 1),
+        0,
+      )
+      lineCounts.set(at, Math.max(lineCounts.get(at) ?? 1, count))
+      cell.style = {
+        ...cell.style,
+        font: { name: FONT, size: 11, bold: isHeader || isTotal, color: argb(isHeader ? 'FFFFFF' : COLORS.text) },
+        alignment: {
+          vertical: 'middle',
+          wrapText: count > 1,
+          ...(isHeader ? { horizontal: 'center' } : { horizontal: isNumber(cell) ? 'right' : 'left', indent: 1 }),
+        },
+        ...(isTable && { border }),
+        ...(isHeader && { fill: fill(COLORS.accent) }),
+        ...(isTotal && { fill: fill(COLORS.tint) }),
+      }
+    }
+  }
+  for (const [at, count] of lineCounts)
+    sheet.getRow(at + 1).height = Math.max(isTable && at === 0 ? HEADER_POINTS : ROW_POINTS, count * LINE_POINTS + 4)
+  Object.assign(sheet.pageSetup, {
+    paperSize: 9, // A4
+    orientation: pageWidth > UPRIGHT_PAGE_CHARS ? 'landscape' : 'portrait',
+    fitToPage: true,
+    fitToWidth: 1,
+    fitToHeight: charts.length && rows.length <= MAX_ROWS_ABOVE_CHARTS ? 1 : 0, // no page break cuts a chart
+    ...(isTable && { printTitlesRow: '1:1' }),
+  })
+  sheet.headerFooter.oddFooter = '&P / &N'
+  if (!isTable) return
+  sheet.views = [{ state: 'frozen', ySplit: 1 }]
+  if (rows.length) sheet.autoFilter = `A1:${encodeCol(columns.length - 1)}${rows.length + 1}`
+}
+
+const colorAt = (index: number) => CHART_COLORS[index % CHART_COLORS.length]!
+const axis = { minorTickMark: 'none', lineColor: COLORS.line } as const
+/** What is not denied is shown. */
+const NO_LABELS = {
+  showLegendKey: false,
+  showCatName: false,
+  showSerName: false,
+  showVal: false,
+  showBubbleSize: false,
+}
+const EMU_PER_CM = 360_000
+const CHART_SIZE = { cx: 16 * EMU_PER_CM, cy: 8 * EMU_PER_CM }
+const CHART_ROWS = 17
+
+function addCharts(sheet: Worksheet, { columns, rows, charts }: Sheet) {
+  const quoted = `'${sheet.name.replaceAll("'", "''")}'`
+  const letterOf = (header: string) => encodeCol(columns.findIndex((column) => column.header === header))
+  const rangeOf = (header: string) => `${quoted}!$${letterOf(header)}$2:$${letterOf(header)}$${rows.length + 1}`
+  for (const [at, { type, title, categories, values }] of charts.entries()) {
+    const isBelow = rows.length <= MAX_ROWS_ABOVE_CHARTS
+    const col = isBelow ? 0 : columns.length + 1
+    const row = (isBelow ? sheet.rowCount + 1 : 1) + at * CHART_ROWS
+    sheet.addChart(
+      {
+        ...(type === 'column' || type === 'bar' ? { type: 'bar', barDir: type === 'bar' ? 'bar' : 'col' } : { type }),
+        title: title || null,
+        showLegend: type === 'pie' || values.length > 1,
+        varyColors: type === 'pie',
+        ...(type === 'pie'
+          ? { dataLabels: { ...NO_LABELS, showPercent: true } }
+          : { valueAxis: { ...axis, majorGridlinesStyle: { border: COLORS.line } }, categoryAxis: axis }),
+        series: values.map((header, index) => ({
+          name: { formula: `${quoted}!$${letterOf(header)}$1` },
+          categories: rangeOf(categories),
+          values: rangeOf(header),
+          ...(type === 'pie'
+            ? { dataPoints: rows.map((_, point) => ({ index: point, fill: colorAt(point) })) }
+            : { [type === 'line' ? 'line' : 'fill']: colorAt(index) }),
+        })),
+      },
+      { tl: { col, row }, ext: CHART_SIZE },
+    )
+  }
+}
+
+export async function buildWorkbook(sources: Sheet[]): Promise<Uint8Array> {
+  installChartSupport()
+  const book = new Workbook()
+  book.calcProperties = { fullCalcOnLoad: true }
+  const sheets = sources.map((source) => ({ source, sheet: book.addWorksheet(sheetNameOf(source.name, book)) }))
+  for (const { source, sheet } of sheets) fillSheet(sheet, source)
+  calculate(book)
+  for (const { source, sheet } of sheets) {
+    styleSheet(sheet, source)
+    addCharts(sheet, source)
+  }
+  return book.xlsx.writeBuffer()
+}

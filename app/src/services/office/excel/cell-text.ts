@@ -1,0 +1,67 @@
+// What a text means that stands in a table: a number, a date, or only itself.
+import { SSF } from '@e965/xlsx'
+
+export interface CellValue {
+  /** Dates are numbers too, as in every workbook. */
+  value: number | string
+  /** The number format that shows it as it was written. */
+  format?: string
+}
+
+/** The names that a source may use in place of a number format. */
+export const FORMATS: Record<string, string> = {
+  date: 'yyyy-mm-dd',
+  datetime: 'yyyy-mm-dd hh:mm',
+  integer: '#,##0',
+  number: '#,##0.00',
+  money: '"¥"#,##0.00',
+  percent: '0.0%',
+  text: '@',
+}
+
+const DATE = /^(\d{4})[-/.年](\d{1,2})[-/.月](\d{1,2})日?(?:[ T](\d{1,2}):(\d{2})(?::(\d{2}))?)?$/
+const NUMBER = /^([-+]?)([¥￥]?)(\d{1,3}(?:[,，]\d{3})+|\d+)(\.\d+)?(%?)$/
+/** Workbooks keep 15 digits of a number, and show one of 12 as 1.2E+11. */
+const MAX_PLAIN_DIGITS = 11
+
+const DAY_MS = 86_400_000
+const DAYS_TO_1970 = 25_569
+
+function dateOf(text: string): CellValue | null {
+  const [year = 0, month = 0, day = 0, ...time] = (DATE.exec(text) ?? []).slice(1).map((part) => Number(part ?? 0))
+  const midnight = new Date(Date.UTC(year, month - 1, day))
+  if (year < 1901 || midnight.getUTCMonth() !== month - 1 || midnight.getUTCDate() !== day) return null
+  const [hours = 0, minutes = 0, seconds = 0] = time
+  const days = midnight.getTime() / DAY_MS + DAYS_TO_1970
+  return {
+    value: days + (hours * 3600 + minutes * 60 + seconds) / 86_400,
+    format: FORMATS[/:/.test(text) ? 'datetime' : 'date'],
+  }
+}
+
+/** The number of an invoice, an account or a person: nothing to calculate with, and every digit counts. */
+export const isIdentifier = (text: string) =>
+  /^\d+$/.test(text) && (/^0\d/.test(text) || text.length > MAX_PLAIN_DIGITS)
+
+export function readCellText(written: string): CellValue {
+  const text = written.trim()
+  const date = dateOf(text)
+  if (date) return date
+  const [, sign, currency, whole = '', fraction = '', percent] = NUMBER.exec(text) ?? []
+  if (!whole || isIdentifier(text)) return { value: written }
+  const number = Number(`${sign}${whole.replace(/[,，]/g, '')}${fraction}`)
+  if (percent) return { value: number / 100, format: fraction ? '0.00%' : '0%' }
+  if (currency) return { value: number, format: FORMATS.money }
+  if (/\D/.test(whole)) return { value: number, format: fraction ? FORMATS.number : FORMATS.integer }
+  return { value: number }
+}
+
+/** Signs that stand in a format without quotes, as others write them. */
+const BARE_SIGNS = /"[^"]*"|\[[^\]]*\]|\\.|([^\p{ASCII}]+)/gu
+
+/** Throws for what is no number format. */
+export const showNumber = (value: number, format: string) =>
+  SSF.format(
+    format.replace(BARE_SIGNS, (whole, signs) => (signs ? `"${signs}"` : whole)),
+    value,
+  )

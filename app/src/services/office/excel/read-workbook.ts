@@ -1,0 +1,150 @@
+// The text of a table: every sheet as it shows, with the addresses that a change needs.
+import { type CellObject, utils, type WorkBook } from '@e965/xlsx'
+import { oneLine, textOf } from '../../../foundation/base/unknown-value.ts'
+import { type Input, type Options, refuse } from '../format.ts'
+import { FORMATS, readCellText, showNumber } from './cell-text.ts'
+import { openTables } from './table-file.ts'
+
+/** Shared by the sheets of a file. */
+const MAX_CHARS = 40_000
+const MIN_SHEET_CHARS = 2000
+const MAX_NOTES = 40
+
+/** How the library shows a date whose Chinese format is built into the program, and in no file. */
+const AMERICAN_DATE = /^\d+\/\d+\/\d\d\b/
+const TOTAL_LABEL = /^(合计|总计|小计|共计|累计|(sub|grand )?total)/i
+const REFERENCE = /"[^"]*"|(\$?)\b([A-Z]{1,3})(\$?)(\d+)\b(?!\()/g
+
+interface Place {
+  cell: CellObject
+  row: number
+  column: number
+}
+
+function shown({ t: type, v: value, w: text, z: format = 'General', f: formula }: CellObject): string {
+  if (value === undefined) return formula ? '（未算出）' : ''
+  if (type !== 'n') return text ?? textOf(value)
+  const number = Number(value)
+  if (text && AMERICAN_DATE.test(text)) return showNumber(number, FORMATS[number % 1 ? 'datetime' : 'date']!)
+  if (text === undefined) return showNumber(number, String(format))
+  return /\dE\+/.test(text) ? String(value) : text
+}
+
+/** Formulas that were filled down or across are one. */
+function formulaNotes(places: Place[]): string[] {
+  const groups = new Map<string, Place[]>()
+  for (const place of places) {
+    if (!place.cell.f) continue
+    const pattern = place.cell.f.replace(REFERENCE, (whole, fixedColumn, column, fixedRow, row) => {
+      if (!column) return whole
+      const across = fixedColumn ? column : utils.decode_col(column) - place.column
+      return `[${across},${fixedRow ? row : Number(row) - place.row}]`
+    })
+    groups.set(pattern, [...(groups.get(pattern) ?? []), place])
+  }
+  return [...groups.values()].map((group) => {
+    const [first, last] = [group[0]!, group.at(-1)!].map(({ row, column }) => utils.encode_cell({ r: row, c: column }))
+    return `${first}${group.length > 1 ? `…${last}（${group.length} 格，逐格类推）` : ''} =${group[0]!.cell.f}`
+  })
+}
+
+/** A model adds up no long column without a slip. */
+function sumNotes(rows: Place[][], isText: boolean): string[] {
+  const sums = new Map<number, { sum: number; count: number }>()
+  for (const row of rows) {
+    if (row.some(({ cell }) => TOTAL_LABEL.test(textOf(cell.v).trim()))) continue
+    for (const { cell, column } of row) {
+      const { value, format } = isText ? readCellText(textOf(cell.v)) : { value: cell.v, format: undefined }
+      const isDate = AMERICAN_DATE.test(cell.w ?? '') || /[ymd]/i.test(format ?? textOf(cell.z))
+      if (typeof value !== 'number' || isDate) continue
+      const { sum, count } = sums.get(column) ?? { sum: 0, count: 0 }
+      sums.set(column, { sum: sum + value, count: count + 1 })
+    }
+  }
+  return [...sums]
+    .filter(([, { count }]) => count > 1)
+    .map(([column, { sum, count }]) => {
+      const header = rows.flat().find((place) => place.column === column && place.cell.t === 's')
+      const total = Number(sum.toPrecision(14)).toLocaleString('en-US', { maximumFractionDigits: 10 })
+      return `${utils.encode_col(column)} ${oneLine(header?.cell.v)} = ${total}（${count} 个数）`
+    })
+}
+
+function noteLine(label: string, notes: string[]): string[] {
+  const rest = notes.length - MAX_NOTES
+  return notes.length ? [`${label}：${notes.slice(0, MAX_NOTES).join('；')}${rest > 0 ? `；还有 ${rest} 处` : ''}`] : []
+}
+
+function sheetText(
+  { Sheets, SheetNames, Workbook }: WorkBook,
+  name: string,
+  range: Range,
+  maxChars: number,
+  isText: boolean,
+) {
+  const sheet = Sheets[name]!
+  const rows: Place[][] = []
+  // Both lists have holes where nothing is written.
+  sheet['!data']?.forEach((cells, row) => {
+    const places: Place[] = []
+    cells?.forEach((cell, column) => {
+      if (cell && (shown(cell) || cell.c)) places.push({ cell, row, column })
+    })
+    if (places.length) rows.push(places)
+  })
+  const hidden = Workbook?.Sheets?.[SheetNames.indexOf(name)]?.Hidden ? '（隐藏的工作表）' : ''
+  if (!rows.length) return `## ${name}${hidden}\n（空）`
+
+  const width = Math.max(...rows.map((row) => row.at(-1)!.column)) + 1
+  const lineOf = (cells: string[]) => `| ${cells.join(' | ')} |`
+  const lines = [lineOf(['', ...Array.from({ length: width }, (_, at) => utils.encode_col(at))])]
+  lines.push(lineOf(Array.from({ length: width + 1 }, () => '---')))
+  let length = 0
+  const wanted = rows.filter(([place]) => place!.row + 1 >= range.first && place!.row + 1 <= range.last)
+  const cut = wanted.findIndex((row) => {
+    const cells = Array.from({ length: width }, () => '')
+    for (const { cell, column } of row)
+      cells[column] = shown(cell).trim().replace(/\r?\n/g, '<br>').replaceAll('|', '\\|')
+    const line = lineOf([String(row[0]!.row + 1), ...cells])
+    length += line.length
+    if (length > maxChars && lines.length > 2) return true
+    lines.push(line)
+    return false
+  })
+  const last = rows.at(-1)![0]!.row + 1
+  if (cut >= 0) {
+    const next = wanted[cut]![0]!.row + 1
+    lines.push(`（还有第 ${next} 到 ${last} 行没有列出。续读：--sheet "${name}!${next}:${last}"）`)
+  }
+  const places = rows.flat()
+  return [
+    `## ${name}${hidden}`,
+    '',
+    ...lines,
+    '',
+    ...noteLine('各列之和，不含合计、小计行', sumNotes(rows, isText)),
+    ...noteLine('公式', formulaNotes(places)),
+    ...noteLine('合并的单元格', (sheet['!merges'] ?? []).map(utils.encode_range)),
+    ...noteLine(
+      '批注',
+      places.flatMap(({ cell, row, column }) =>
+        (cell.c ?? []).map(({ t: text }) => `${utils.encode_cell({ r: row, c: column })} ${oneLine(text)}`),
+      ),
+    ),
+  ].join('\n')
+}
+
+interface Range {
+  first: number
+  last: number
+}
+
+export function readWorkbook(input: Input, options: Options): string {
+  const { book, isText } = openTables(input)
+  const [, name, first = 1, last = Infinity] = /^(.*?)(?:!(\d+):(\d+))?$/s.exec(options.sheet ?? '')!
+  if (name && !book.SheetNames.includes(name)) refuse(`没有工作表「${name}」。有：${book.SheetNames.join('、')}`)
+  const names = name ? [name] : book.SheetNames
+  const maxChars = Math.max(MIN_SHEET_CHARS, MAX_CHARS / names.length)
+  const range = { first: Number(first), last: Number(last) }
+  return names.map((sheet) => sheetText(book, sheet, range, maxChars, isText)).join('\n\n')
+}

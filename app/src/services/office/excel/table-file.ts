@@ -1,0 +1,41 @@
+// Opens whatever people call a table: .xlsx, .xls, and text in any of the encodings that such files come in.
+import { basename, extname } from 'node:path'
+import { read, type WorkBook } from '@e965/xlsx'
+import { messageOf } from '../../../foundation/base/unknown-value.ts'
+import { type Input, isOldFormat, openParts, refuseDamaged, refuseLocked } from '../format.ts'
+
+/** Many programs save an .xls that holds a web page, and most tables from China that are no UTF-8 are in GBK. */
+function decodeText(bytes: Uint8Array): string {
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder('utf-16le').decode(bytes)
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
+  } catch {
+    return new TextDecoder('gb18030').decode(bytes)
+  }
+}
+
+export interface TableFile {
+  book: WorkBook
+  /** Its cells are texts, whatever they mean. */
+  isText: boolean
+}
+
+export function openTables(input: Input): TableFile {
+  const { path, bytes } = input
+  const ending = extname(path).toLowerCase()
+  const isText = ending !== '.xlsx' && !isOldFormat(bytes) && !bytes.subarray(0, 2).equals(Buffer.from('PK'))
+  if (!isText && !isOldFormat(bytes)) openParts(input)
+  try {
+    const book = isText
+      ? read(decodeText(bytes), { type: 'string', raw: true, dense: true })
+      : read(bytes, { cellNF: true, dense: true })
+    if (isText && book.SheetNames.length === 1) {
+      const name = basename(path, extname(path))
+      book.Sheets = { [name]: book.Sheets[book.SheetNames[0]!]! }
+      book.SheetNames = [name]
+    }
+    return { book, isText }
+  } catch (error) {
+    return /password|encrypt/i.test(messageOf(error)) ? refuseLocked(path) : refuseDamaged(path)
+  }
+}
