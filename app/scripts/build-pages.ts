@@ -15,6 +15,8 @@ const FIRST_SHEETS = ['tokens.css', 'ground.css']
 /** Folders of pages that are not the window's, and have styles of their own. */
 const OTHER_PAGES = ['phone']
 const PHONE_ASSETS = path.join(src, '../assets/phone')
+/** The oldest that the phone page is written for. What it calls of a newer language stands in older-browsers.ts. */
+const PHONE_BROWSERS = { chrome: 100, safari: 15 }
 
 type Script = { entry: string; out: string } & BuildOptions
 
@@ -26,7 +28,12 @@ const SCRIPTS: Script[] = [
     out: path.join(PAGE_DIR, 'document-worker.js'),
     format: 'iife',
   },
-  { entry: 'renderer/phone/main.ts', out: path.join(PHONE_PAGE_DIR, 'page.js'), format: 'iife' },
+  {
+    entry: 'renderer/phone/main.ts',
+    out: path.join(PHONE_PAGE_DIR, 'page.js'),
+    format: 'iife',
+    target: Object.entries(PHONE_BROWSERS).map(([name, version]) => name + version),
+  },
   { entry: 'renderer/pet-window/main.ts', out: path.join(PAGE_DIR, 'pet.js'), format: 'iife' },
   { entry: 'entrances/pet/pet-bridge-script.page.ts', out: path.join(INJECTED_DIR, 'pet-bridge.js'), format: 'iife' },
   { entry: 'headless/web/shim.page.ts', out: path.join(INJECTED_DIR, 'web-shim.js'), format: 'iife' },
@@ -82,6 +89,13 @@ function joinSheets(names: string[]): string {
   return [...sheets].map((name) => readFileSync(path.join(renderer, name), 'utf8')).join('\n')
 }
 
+async function phoneSheet(): Promise<Buffer> {
+  const { transform } = await import('lightningcss')
+  const code = Buffer.from(joinSheets(found('phone/**/*.css', renderer)))
+  const targets = Object.fromEntries(Object.entries(PHONE_BROWSERS).map(([name, version]) => [name, version << 16]))
+  return Buffer.from(transform({ filename: 'styles.css', code, targets }).code)
+}
+
 /** Whole, because a running program or a test may be reading it. */
 function write(file: string, content: string | Buffer) {
   mkdirSync(path.dirname(file), { recursive: true })
@@ -132,7 +146,7 @@ export async function buildPages() {
   for (const { entry, out } of LIBRARIES) write(out, readFileSync(entry))
   const windowSheets = globSync('**/*.css', { cwd: renderer, exclude: OTHER_PAGES }).sort()
   write(path.join(PAGE_DIR, 'page.css'), joinSheets(windowSheets))
-  write(path.join(PHONE_PAGE_DIR, 'styles.css'), joinSheets(found('phone/**/*.css', renderer)))
+  write(path.join(PHONE_PAGE_DIR, 'styles.css'), await phoneSheet())
   for (const name of found('*', PHONE_ASSETS))
     write(path.join(PHONE_PAGE_DIR, name), readFileSync(path.join(PHONE_ASSETS, name)))
   write(STAMP, JSON.stringify({ startedAt, modules, markupAndSheets: markupAndSheets() }))

@@ -1,4 +1,5 @@
 // The phone page: it reads the computer's conversations, hands it tasks and follows them. Nothing runs here.
+import './older-browsers.ts'
 import { initIcons } from '../ui/icons.ts'
 import { initComposer } from './conversation/composer.ts'
 import { initMessages } from './conversation/messages.ts'

@@ -463,8 +463,7 @@ test('a phone dictates, reads aloud and lends its camera, and learns no key', as
   // Opened anew over a slow link, it sends before it knows the conversations.
   await page.addInitScript(`{
     const { send } = WebSocket.prototype
-    const { promise: listed, resolve } = Promise.withResolvers()
-    window.list = resolve
+    const listed = new Promise((resolve) => (window.list = resolve))
     WebSocket.prototype.send = async function (frame) {
       if (frame.includes('sessions.list')) await listed
       send.call(this, frame)
@@ -601,6 +600,13 @@ test('against a server: a first task, the drawers, the phone app, and pairings t
     await until(() => page.evaluate('document.getAnimations().length')).toBe(0) // the next touch must find it in place
   }
   await page.click('#theme-light')
+  expect(await page.evaluate(`getComputedStyle(document.querySelector('.drawer')).backgroundColor`)).toBe(
+    'rgb(236, 238, 236)',
+  )
+  for (const file of ['styles.css', 'page.js'])
+    expect(await (await fetch(`${server.origin}/${file}`)).text(), 'what older browsers can’t read').not.toMatch(
+      /light-dark\(|\(\?<[=!]/,
+    )
   await page.click('[value="en"]')
   await shows('#settings-version', /^v\d/)
 

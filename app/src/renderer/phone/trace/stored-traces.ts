@@ -19,7 +19,7 @@ export const openTraceSheetForMessage = (messageId: number) => showSheet(histori
 
 /** From the newest answer back. No session is named: that would ask for its running task instead. */
 export async function attachHistoricalTraces(rows: readonly MessageRow[], overtaken: AbortSignal) {
-  for (const { id: messageId, role } of rows.toReversed()) {
+  for (const { id: messageId, role } of [...rows].reverse()) {
     if (role !== 'assistant' || historicalTraceCache.has(messageId)) continue
     const record = await call('trace.get', { messageId }).catch(() => null)
     if (overtaken.aborted) return
