@@ -7,6 +7,8 @@ export const MODEL_PHRASES: Phrases = {
   模型接口传输失败: 'The model service could not be reached',
   这个地址和端口上没有服务: 'nothing answers at this address and port',
   找不到这个主机名: 'no host has this name',
+  '从当前网络连不上这个服务：请使用代理，或换一个接口地址':
+    'it can’t be reached from this network; use a proxy or another address',
   系统不信任对方的证书: 'the system does not trust its certificate',
   '公司网络自己的证书要先装进系统，再重启本程序':
     'install your office’s own certificate in the system and restart this program',
@@ -18,6 +20,7 @@ export const MODEL_PHRASES: Phrases = {
   '请求无法发出：API Key 或自定义请求头里有不能发送的字符，如省略号、中文或换行（{}）':
     'The request can’t be sent: the API key or a custom header holds a character such as an ellipsis, Chinese or a line break ({})',
   '模型接口地址无效：须以 http:// 或 https:// 开头': 'The model’s address must begin with http:// or https://',
+  '{n} 秒内没有连上': 'No connection within {n} second(s)',
   '{n} 秒内没有完成回答': 'No complete answer within {n} second(s)',
   模型接口返回了没有说明的错误: 'The model service reported an error without an explanation',
   '模型接口返回的是网页，不是模型的回答：请检查接口地址':

@@ -2,7 +2,7 @@
 
 import type { IncomingMessage } from 'node:http'
 import { codedError } from '../../foundation/base/coded-error.ts'
-import { messageOf, oneLine } from '../../foundation/base/unknown-value.ts'
+import { codeOf, messageOf, oneLine } from '../../foundation/base/unknown-value.ts'
 import { LLM_TRANSPORT_CODE } from '../../foundation/llm/llm-reconnect-retry.ts'
 import { SECRET_NAME_RE } from '../../foundation/llm/llm-request.ts'
 import { parseRetryAfterMs } from './resend.ts'
@@ -20,6 +20,9 @@ const CONNECTION_CAUSES: readonly (readonly [RegExp, string])[] = [
   ],
   [/wrong version number|packet length too long|record layer failure/, '对方说的不是 https，地址可能应以 http:// 开头'],
 ]
+/** Before a connection stands: networks that block a service drop its packets or cut it off. */
+const BLOCKED_CODES = /^(ETIMEDOUT|ECONNRESET)$/
+const BLOCKED = '从当前网络连不上这个服务：请使用代理，或换一个接口地址'
 /** On how to run Node.js, which has been done. */
 const RUNTIME_ADVICE = /; if the root CA is installed locally.*/
 
@@ -32,11 +35,12 @@ const addressOf = (url: URL) => url.origin + url.pathname
 export const cancelledFailure = () => codedError('AGENT_CANCELLED', 'run 已取消')
 
 /** No connection, a connection that was cut, or an answer that ends before its end. */
-export function transportFailure(cause: unknown, url?: URL): Error {
+export function transportFailure(cause: unknown, url?: URL, isConnected = true): Error {
   // Trying several addresses of a host gives one error without a text of its own.
   const inner = cause instanceof AggregateError ? cause.errors[0] : cause
   const text = (inner instanceof Error ? inner.message : String(inner)).replace(RUNTIME_ADVICE, '')
-  const [, meaning] = CONNECTION_CAUSES.find(([words]) => words.test(text)) ?? []
+  const isBlocked = !isConnected && BLOCKED_CODES.test(codeOf(inner))
+  const [, meaning] = CONNECTION_CAUSES.find(([words]) => words.test(text)) ?? [null, isBlocked && BLOCKED]
   const where = [url && addressOf(url), meaning].filter(Boolean).join('：')
   return codedError(LLM_TRANSPORT_CODE, `模型接口传输失败：${oneLine(text)}${where && `（${where}）`}`)
 }

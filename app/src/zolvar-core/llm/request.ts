@@ -5,6 +5,7 @@ import { performance } from 'node:perf_hooks' // the global one would be loaded 
 import { StringDecoder } from 'node:string_decoder'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { type Transport, transportFor } from '../../foundation/base/http-transport.ts'
+import { isSecure } from '../../foundation/base/proxy.ts'
 import { codeOf } from '../../foundation/base/unknown-value.ts'
 import { sleepMs } from '../../foundation/llm/llm-reconnect-retry.ts'
 import { encodeBody } from './body-bytes.ts'
@@ -14,6 +15,8 @@ import { createResendWaits, mayHavePassed } from './resend.ts'
 import { createAnswerReader, type ModelAnswer, type OnPiece } from './stream.ts'
 
 const CALL_TIMEOUT_MS = 600_000
+// The system tries for more than two minutes where a network drops the packets.
+const CONNECT_TIMEOUT_MS = 15_000
 // Of a run. A model that is caught in a loop writes for ever.
 const LONGEST_ANSWER_MS = 2 * 60 * 60_000
 // The host gives up on the whole request at 660 s, a second sending included.
@@ -123,6 +126,17 @@ export function post<T>(call: HttpCall, reader: ResponseReader<T>): Promise<T> {
     const sent = open(target, { method: 'POST', headers, agent })
     request = sent
     let answered = false
+    let isConnected = false
+    const giveUp = () => sent.destroy(codedError('ETIMEDOUT', `${CONNECT_TIMEOUT_MS / 1000} 秒内没有连上`))
+    const connectTimer = setTimeout(giveUp, CONNECT_TIMEOUT_MS).unref()
+    const onConnected = () => {
+      isConnected = true
+      clearTimeout(connectTimer)
+    }
+    sent.on('socket', (socket) => {
+      if (!socket.connecting) onConnected()
+      else socket.once(isSecure(target) ? 'secureConnect' : 'connect', onConnected)
+    })
     sent.on('response', (response) => {
       answered = true
       const status = response.statusCode ?? 0
@@ -133,7 +147,7 @@ export function post<T>(call: HttpCall, reader: ResponseReader<T>): Promise<T> {
       // A kept connection that the service had closed meanwhile: it never saw this request.
       if (!settled && !answered && sent.reusedSocket && /^(ECONNRESET|EPIPE)$/.test(codeOf(error)))
         send({ open, agent })
-      else if (!answered) fail(transportFailure(error, target))
+      else if (!answered) fail(transportFailure(error, target, isConnected))
     })
     sent.setHeader(
       'Content-Length',
