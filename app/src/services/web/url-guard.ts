@@ -34,12 +34,19 @@ export function safeUrlOrNull(rawUrl: unknown, base?: string): string | null {
 const isPublic = ({ address }: dns.LookupAddress) =>
   safeUrlOrNull(`http://${isIPv6(address) ? `[${address}]` : address}/`) !== null
 
+/** Where a network leads names that it blocks. */
+const isThisMachine = ({ address }: dns.LookupAddress) => /^(0\.0\.0\.0|127\..*|::1?)$/.test(address)
+
 /** In place of the system's own look-up: a connection that is made with it leads to no inner address. */
 export const lookupPublic: LookupFunction = (host, options, done) => {
   dns.lookup(host, { ...options, all: true }, (error, found) => {
     const allowed = error ? [] : found.filter(isPublic)
     const [first] = allowed
-    if (!first) return done(error ?? notAllowed('不允许访问内网 IP'), '')
+    if (!first) {
+      const isBlocked = found?.some(isThisMachine)
+      const reason = isBlocked ? '这个域名指向本机地址，多半是当前网络屏蔽了该网站：换用镜像站' : '不允许访问内网 IP'
+      return done(error ?? notAllowed(reason), '')
+    }
     options.all ? done(null, allowed) : done(null, first.address, first.family)
   })
 }

@@ -151,6 +151,13 @@ test('a name that leads to an inner address is refused, and the others connect t
   const found = vi.spyOn(dns, 'lookup') as unknown as Mock
   found.mockImplementation((_host, _options, done) => done(null, inner))
   expect(await webFetch('http://rebound.example/')).toMatchObject({ errorCode: 'URL_NOT_ALLOWED', retryable: false })
+  for (const [address, reason] of [
+    ['10.1.2.3', '内网'],
+    ['0.0.0.0', '镜像站'],
+  ]) {
+    found.mockImplementation((_host, _options, done) => done(null, [{ address, family: 4 }]))
+    expect(await webFetch('http://raw.example/')).toMatchObject({ error: expect.stringContaining(reason!) })
+  }
 
   found.mockImplementation((_host, _options, done) => done(null, [...inner, { address: '192.0.2.1', family: 4 }]))
   const answer = vi.fn()
