@@ -1,5 +1,6 @@
 // What every kind of document offers to the command, and how its files are opened.
-import { readFileSync, statSync } from 'node:fs'
+import { mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { join, parse, resolve } from 'node:path'
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { codeOf } from '../../foundation/base/unknown-value.ts'
@@ -87,3 +88,11 @@ export const packParts = (parts: Parts) => zipSync(Object.fromEntries(parts))
 
 export const partText = (parts: Parts, name: string) => strFromU8(parts.get(name) ?? new Uint8Array())
 export const setPartText = (parts: Parts, name: string, text: string) => parts.set(name, strToU8(text))
+
+/** Writes a picture of the document to the folder for them, and answers with its path. */
+export function savePicture({ path }: Input, folder: string, ending: string, bytes: Uint8Array): string {
+  const target = join(resolve(folder), `${parse(path).name}-${ending}`)
+  mkdirSync(resolve(folder), { recursive: true })
+  writeFileSync(target, bytes)
+  return target
+}

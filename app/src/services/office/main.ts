@@ -16,6 +16,7 @@ const FORMATS: Record<string, () => Promise<Format>> = {
   '.xlsx': excel,
   '.xls': excel,
   '.csv': excel,
+  '.docx': async () => (await import('./word/word.ts')).word,
 }
 
 const endingOf = (path: string) => extname(path).toLowerCase()

@@ -8,6 +8,51 @@ import { decodeWithSharp } from '../files/image-codec.ts'
 import { parseFrontmatter, type SkillMeta } from '../skills/frontmatter.ts'
 import { type Input, refuse } from './format.ts'
 
+marked.use({
+  breaks: true, // who writes an address or a list of names in lines means lines
+  extensions: [
+    {
+      name: 'noteMark',
+      level: 'inline',
+      start: (text) => text.indexOf('[^'),
+      tokenizer(text) {
+        const [raw, id] = /^\[\^([^\]\s]+)\]/.exec(text) ?? []
+        return raw ? { type: 'noteMark', raw, id: encodeURIComponent(id!) } : undefined
+      },
+      renderer: ({ id }) => `<sup><a id="mark-${id}" href="#note-${id}" role="doc-noteref">${id}</a></sup>`,
+    },
+    {
+      name: 'note',
+      level: 'block',
+      start: (text) => text.search(/^\[\^/m),
+      tokenizer(text) {
+        const [raw, id, note] = /^\[\^([^\]\s]+)\]:[ \t]*(.+(?:\n[ \t]+\S.*)*)(?:\n|$)/.exec(text) ?? []
+        if (!raw) return
+        const tokens = this.lexer.inlineTokens(note!.replace(/\n\s+/g, ' '))
+        return { type: 'note', raw, id: encodeURIComponent(id!), tokens }
+      },
+      childTokens: ['tokens'],
+      renderer({ id, tokens }) {
+        const mark = `<sup><a href="#mark-${id}">${id}</a></sup>`
+        return `<p id="note-${id}" role="doc-footnote">${mark} ${this.parser.parseInline(tokens!)}</p>\n`
+      },
+    },
+  ],
+})
+
+const AMOUNT = /^[-+−]?\s?[¥￥$€]?\s?\d[\d,，.]*\s?(%|‰|元|万元?|亿元?)?$|^[-—–/]*$/
+
+/** Where the writer gave a column none: amounts end below each other, and the numbers of the rows stand centred. */
+function alignColumns({ header, rows }: Tokens.Table) {
+  header.forEach((head, at) => {
+    const cells = rows.map((row) => row[at]!)
+    if (head.align || !cells.some(({ text }) => /\d/.test(text)) || !cells.every(({ text }) => AMOUNT.test(text)))
+      return
+    const align = cells.every(({ text }, row) => text === String(row + 1)) ? 'center' : 'right'
+    for (const cell of [head, ...cells]) cell.align = align
+  })
+}
+
 export interface MarkdownSource {
   /** Such as `title`, `author`, `header`. Every value is a text. */
   meta: SkillMeta
@@ -16,7 +61,30 @@ export interface MarkdownSource {
 
 export function readMarkdown({ bytes }: Input): MarkdownSource {
   const { meta, body } = parseFrontmatter(bytes.toString('utf8'))
-  return { meta, blocks: marked.lexer(body) }
+  const blocks = marked.lexer(body)
+  void marked.walkTokens(blocks, (token) => {
+    if (token.type === 'table') alignColumns(token as Tokens.Table)
+  })
+  return { meta, blocks }
+}
+
+/**
+ * For documents that show their title above the text: writers often repeat it as the first heading, or give it only
+ * there. The headings that remain begin at the first level.
+ */
+export function takeTitle({ meta, blocks }: MarkdownSource): { title: string; blocks: Token[] } {
+  const headings = blocks.filter((block): block is Tokens.Heading => block.type === 'heading')
+  const [first, ...others] = headings
+  const isTitle =
+    first &&
+    first === blocks.find(({ type }) => type !== 'space') &&
+    (meta.title ? first.text === meta.title : others.every(({ depth }) => depth > first.depth))
+  const chapters = isTitle ? others : headings
+  const top = Math.min(...chapters.map(({ depth }) => depth))
+  for (const chapter of chapters) chapter.depth -= top - 1
+  return isTitle
+    ? { title: first.text, blocks: blocks.filter((block) => block !== first) }
+    : { title: meta.title ?? '', blocks }
 }
 
 /** Without its marks. */

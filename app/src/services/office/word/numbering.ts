@@ -1,0 +1,155 @@
+// What Word writes before a paragraph by itself: the numbers of clauses and headings, which no text in the file holds.
+import type { Element } from '@xmldom/xmldom'
+import { childAt, childrenOf } from '../xml.ts'
+
+const settingOf = (parent: Element | undefined, ...path: string[]) =>
+  childAt(parent, ...path)?.getAttribute('w:val') ?? undefined
+const numberAt = (parent: Element | undefined, ...path: string[]) => {
+  const value = settingOf(parent, ...path)
+  return value === undefined ? undefined : Number(value)
+}
+
+const DIGITS = '零一二三四五六七八九'
+const UNITS = ['', '十', '百', '千']
+
+function inChinese(value: number): string {
+  const signs = [...String(value)].map((digit, at, all) =>
+    digit === '0' ? '零' : DIGITS[Number(digit)]! + UNITS[all.length - 1 - at]!,
+  )
+  return signs
+    .join('')
+    .replace(/零+/g, '零')
+    .replace(/(?<=.)零$/, '')
+    .replace(/^一十/, '十')
+}
+
+const ROMAN = [
+  [1000, 'M'],
+  [900, 'CM'],
+  [500, 'D'],
+  [400, 'CD'],
+  [100, 'C'],
+  [90, 'XC'],
+  [50, 'L'],
+  [40, 'XL'],
+  [10, 'X'],
+  [9, 'IX'],
+  [5, 'V'],
+  [4, 'IV'],
+  [1, 'I'],
+] as const
+
+function inRoman(value: number): string {
+  const next = ROMAN.find(([size]) => size <= value)
+  return next ? next[1] + inRoman(value - next[0]) : ''
+}
+
+/** After Z come AA, BB and so on. */
+const inLetters = (value: number) => String.fromCharCode(65 + ((value - 1) % 26)).repeat(Math.ceil(value / 26))
+
+const FORMATS: Record<string, (value: number) => string> = {
+  upperRoman: inRoman,
+  lowerRoman: (value) => inRoman(value).toLowerCase(),
+  upperLetter: inLetters,
+  lowerLetter: (value) => inLetters(value).toLowerCase(),
+  decimalZero: (value) => String(value).padStart(2, '0'),
+  chineseCounting: inChinese,
+  chineseCountingThousand: inChinese,
+  japaneseCounting: inChinese,
+  taiwaneseCountingThousand: inChinese,
+  ideographDigital: inChinese,
+  decimalEnclosedCircle: (value) => String.fromCodePoint(0x245f + value),
+  decimalEnclosedCircleChinese: (value) => String.fromCodePoint(0x245f + value),
+}
+
+export interface Marks {
+  /** 1 for a chapter; undefined for text. */
+  heading?: number
+  /** Its number, such as `第一条` or `1.1`, or `-`. */
+  label?: string
+  /** How deep it stands in its list, from 0. */
+  depth?: number
+  style: string
+}
+
+/** Asked for each paragraph in the order of the text. */
+export function createNumbering(styles: Element | null, numbering: Element | null) {
+  const styleById = new Map(
+    (styles ? childrenOf(styles, 'w:style') : []).map((style) => [style.getAttribute('w:styleId'), style]),
+  )
+  const lists = new Map(
+    (numbering ? childrenOf(numbering, 'w:num') : []).map((list) => [list.getAttribute('w:numId'), list]),
+  )
+  const abstracts = new Map(
+    (numbering ? childrenOf(numbering, 'w:abstractNum') : []).map((list) => [
+      list.getAttribute('w:abstractNumId'),
+      list,
+    ]),
+  )
+  const counters = new Map<string, number[]>()
+  const begun = new Set<string>()
+
+  /** The properties of a paragraph and of its styles, the nearest first. */
+  function propertiesOf(paragraph: Element): Element[] {
+    const own = childAt(paragraph, 'w:pPr')
+    const found = own ? [own] : []
+    const seen = new Set<string>()
+    for (let id = settingOf(own, 'w:pStyle'); id && !seen.has(id); id = settingOf(styleById.get(id), 'w:basedOn')) {
+      seen.add(id)
+      const properties = childAt(styleById.get(id), 'w:pPr')
+      if (properties) found.push(properties)
+    }
+    return found
+  }
+
+  function labelOf(listId: string, depth: number): string | undefined {
+    const list = lists.get(listId)
+    const abstractId = settingOf(list, 'w:abstractNumId')
+    const abstract = abstractId === undefined ? undefined : abstracts.get(abstractId)
+    if (!list || !abstract) return
+    const levels = new Map(childrenOf(abstract, 'w:lvl').map((level) => [Number(level.getAttribute('w:ilvl')), level]))
+    for (const override of childrenOf(list, 'w:lvlOverride')) {
+      const level = childAt(override, 'w:lvl')
+      if (level) levels.set(Number(override.getAttribute('w:ilvl')), level)
+    }
+    const counts = counters.get(abstractId!) ?? []
+    counters.set(abstractId!, counts)
+    if (!begun.has(listId)) {
+      begun.add(listId)
+      for (const override of childrenOf(list, 'w:lvlOverride')) {
+        const start = numberAt(override, 'w:startOverride')
+        if (start !== undefined) counts[Number(override.getAttribute('w:ilvl'))] = start - 1
+      }
+    }
+    const startOf = (at: number) => numberAt(levels.get(at), 'w:start') ?? 1
+    counts.length = Math.min(counts.length, depth + 1) // what stands deeper begins anew
+    for (let at = 0; at <= depth; at++) counts[at] ??= startOf(at) - (at === depth ? 1 : 0)
+    counts[depth]!++
+
+    const level = levels.get(depth)
+    const kind = settingOf(level, 'w:numFmt')
+    if (kind === 'bullet') return '-'
+    if (kind === 'none') return
+    return settingOf(level, 'w:lvlText')?.replace(/%(\d)/g, (_, place: string) => {
+      const at = Number(place) - 1
+      const format = childAt(level, 'w:isLgl') ? undefined : FORMATS[settingOf(levels.get(at), 'w:numFmt') ?? '']
+      return (format ?? String)(counts[at] ?? startOf(at))
+    })
+  }
+
+  return function marksOf(paragraph: Element): Marks {
+    const properties = propertiesOf(paragraph)
+    const first = (...path: string[]) =>
+      properties.map((each) => settingOf(each, ...path)).find((value) => value !== undefined)
+    const style = settingOf(styleById.get(settingOf(properties[0], 'w:pStyle') ?? ''), 'w:name') ?? ''
+    const named = /^(?:heading|标题) (\d)$/i.exec(style)?.[1]
+    const outline = Number(first('w:outlineLvl') ?? (named ? Number(named) - 1 : 9))
+    const listId = first('w:numPr', 'w:numId')
+    const depth = Number(first('w:numPr', 'w:ilvl') ?? 0)
+    return {
+      style,
+      ...(outline < 9 ? { heading: outline + 1 } : style.toLowerCase() === 'title' ? { heading: 1 } : {}),
+      ...(listId && listId !== '0' ? { label: labelOf(listId, depth), depth } : {}),
+    }
+  }
+}

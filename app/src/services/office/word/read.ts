@@ -1,0 +1,230 @@
+// The text of a Word document as Markdown, with all that a reader of the page sees: clause numbers, tracked changes,
+// comments, text boxes, headers and footers.
+import { extname } from 'node:path'
+import type { Element, Node } from '@xmldom/xmldom'
+import { chartText, markdownTable } from '../chart-text.ts'
+import { type Input, type Options, openParts, type Parts, refuse, savePicture } from '../format.ts'
+import { childAt, childrenOf, isElement, openPart, relationsOf } from '../xml.ts'
+import { createNumbering } from './numbering.ts'
+
+/** What Word keeps for itself, older copies of a drawing, and the reading aids above Chinese characters. */
+const PASSED_OVER = new Set([
+  'mc:Fallback',
+  'w:instrText',
+  'w:delInstrText',
+  'w:pPr',
+  'w:rPr',
+  'w:sdtPr',
+  'w:tblPr',
+  'w:rt',
+])
+
+/** The boxes of forms are drawn with signs of fonts that have no letters. */
+const SYMBOLS: Record<string, string> = {
+  'Wingdings F0FE': '☑',
+  'Wingdings F0FD': '☒',
+  'Wingdings F0FC': '✓',
+  'Wingdings F0A8': '□',
+  'Wingdings F06F': '□',
+  'Wingdings 2 F052': '☑',
+  'Wingdings 2 F054': '☒',
+  'Wingdings 2 F050': '✓',
+  'Wingdings 2 F0A3': '□',
+}
+
+function symbolOf(sign: Element): string {
+  const code = (sign.getAttribute('w:char') ?? '').toUpperCase().replace(/^00/, 'F0')
+  const isLetter = !/^(F0|$)/.test(code)
+  return (
+    SYMBOLS[`${sign.getAttribute('w:font')} ${code}`] ??
+    (isLetter ? String.fromCodePoint(Number.parseInt(code, 16)) : '•')
+  )
+}
+
+const isOn = (run: Element, name: string) => {
+  const property = childAt(run, 'w:rPr', name)
+  return Boolean(property) && !['0', 'false', 'off'].includes(property!.getAttribute('w:val') ?? '')
+}
+
+/** The main part has a name of its own in files from some programs. */
+export const mainPartOf = (parts: Parts) =>
+  relationsOf(parts, '').find(({ type }) => type === 'officeDocument')?.target ?? 'word/document.xml'
+
+interface ReaderDeps {
+  parts: Parts
+  marksOf: ReturnType<typeof createNumbering>
+  /** Where a picture of the file was written to, if anywhere. */
+  pictureAt: (name: string) => string
+}
+
+/** Reads one part, whose relations name its links and pictures. */
+function createReader({ parts, marksOf, pictureAt }: ReaderDeps, part: string) {
+  const targets = new Map(relationsOf(parts, part).map(({ id, target }) => [id, target]))
+  const targetOf = (element: Element, name: string) => targets.get(element.getAttribute(name) ?? '')
+  /** Text boxes, pictures and charts follow the paragraph that holds them. */
+  let held: string[] = []
+
+  function tracked(tag: 'ins' | 'del', change: Element): string {
+    const text = innerText(change)
+    return text && `<${tag} author="${change.getAttribute('w:author') ?? ''}">${text}</${tag}>`
+  }
+
+  const innerText = (element: Element) => [...element.childNodes].map(textOf).join('')
+
+  function textOf(node: Node): string {
+    if (!isElement(node) || PASSED_OVER.has(node.nodeName)) return ''
+    switch (node.nodeName) {
+      case 'w:t':
+      case 'w:delText':
+      case 'm:t':
+        return node.textContent ?? ''
+      case 'w:tab':
+      case 'w:ptab':
+        return '\t'
+      case 'w:br':
+      case 'w:cr':
+        return node.getAttribute('w:type') ? '' : '\n'
+      case 'w:noBreakHyphen':
+        return '-'
+      case 'w:sym':
+        return symbolOf(node)
+      case 'w:r': {
+        const text = isOn(node, 'w:vanish') ? '' : innerText(node)
+        return text && isOn(node, 'w:strike') ? `~~${text}~~` : text
+      }
+      case 'w:ins':
+      case 'w:moveTo':
+        return tracked('ins', node)
+      case 'w:del':
+      case 'w:moveFrom':
+        return tracked('del', node)
+      case 'w:footnoteReference':
+        return `[^${node.getAttribute('w:id')}]`
+      case 'w:endnoteReference':
+        return `[^尾注${node.getAttribute('w:id')}]`
+      case 'w:commentRangeStart':
+        return `<批注${node.getAttribute('w:id')}>`
+      case 'w:commentRangeEnd':
+        return `</批注${node.getAttribute('w:id')}>`
+      case 'w:hyperlink': {
+        const address = targetOf(node, 'r:id')
+        return address ? `[${innerText(node)}](${address})` : innerText(node)
+      }
+      case 'w:txbxContent':
+        held.push(...blocksOf(node).map((text) => `文本框：${text}`))
+        return ''
+      case 'a:blip':
+      case 'v:imagedata': {
+        const name = targetOf(node, node.nodeName === 'a:blip' ? 'r:embed' : 'r:id')
+        if (name) held.push(pictureAt(name))
+        return ''
+      }
+      case 'c:chart': {
+        const chart = openPart(parts, targetOf(node, 'r:id'))
+        if (chart) held.push(chartText(chart))
+        return ''
+      }
+      default:
+        return innerText(node)
+    }
+  }
+
+  function paragraphText(paragraph: Element): string[] {
+    const { heading, label, depth = 0 } = marksOf(paragraph)
+    const outer = held
+    held = []
+    // One change is stored in pieces wherever a format changes.
+    const text = innerText(paragraph)
+      .replace(/<\/(ins|del)><\1 (author="[^"]*")>/g, '')
+      .trim()
+    const follows = held
+    held = outer
+    if (!text) return follows
+    const start = heading ? `${'#'.repeat(Math.min(heading, 6))} ` : '  '.repeat(label ? depth : 0)
+    return [`${start}${label ? `${label} ` : ''}${text}`, ...follows]
+  }
+
+  function tableText(table: Element): string {
+    const rows = rowsOf(table).map((row) =>
+      cellsOf(row).flatMap((cell) => {
+        const span = Number(childAt(cell, 'w:tcPr', 'w:gridSpan')?.getAttribute('w:val') ?? 1)
+        const merge = childAt(cell, 'w:tcPr', 'w:vMerge')
+        const isCovered = merge && merge.getAttribute('w:val') !== 'restart'
+        return [isCovered ? '' : blocksOf(cell).join('\n'), ...Array<string>(span - 1).fill('')]
+      }),
+    )
+    return markdownTable(rows)
+  }
+
+  function blocksOf(parent: Element): string[] {
+    return childrenOf(parent).flatMap((block) => {
+      if (block.nodeName === 'w:p') return paragraphText(block)
+      if (block.nodeName === 'w:tbl') return tableText(block)
+      return PASSED_OVER.has(block.nodeName) ? [] : blocksOf(block)
+    })
+  }
+  return blocksOf
+}
+
+/** Rows and cells may stand in a wrapper, and a cell may hold a table. */
+const within = (parent: Element, name: string): Element[] =>
+  childrenOf(parent).flatMap((child) =>
+    child.nodeName === name
+      ? child
+      : /^w:(sdt|sdtContent|customXml|ins|del)$/.test(child.nodeName)
+        ? within(child, name)
+        : [],
+  )
+export const rowsOf = (table: Element) => within(table, 'w:tr')
+export const cellsOf = (row: Element) => within(row, 'w:tc')
+
+export async function readWord(input: Input, { images }: Options): Promise<string> {
+  const parts = openParts(input)
+  const main = mainPartOf(parts)
+  const body = childAt(openPart(parts, main), 'w:body')
+  if (!body) refuse(`这不是 Word 文件：${input.path}`)
+  const relations = relationsOf(parts, main)
+  const nameOf = (kind: string) => relations.find(({ type }) => type === kind)?.target
+  const pictures = new Map<string, string>()
+  const deps: ReaderDeps = {
+    parts,
+    marksOf: createNumbering(openPart(parts, nameOf('styles')), openPart(parts, nameOf('numbering'))),
+    pictureAt(name) {
+      const bytes = parts.get(name)
+      if (!pictures.has(name) && bytes) {
+        const number = pictures.size + 1
+        pictures.set(
+          name,
+          `![图片${number}](${images ? savePicture(input, images, `${number}${extname(name)}`, bytes) : ''})`,
+        )
+      }
+      return pictures.get(name) ?? ''
+    },
+  }
+
+  const text = createReader(deps, main)(body)
+  function notesOf(kind: 'footnote' | 'endnote' | 'comment', head: (note: Element) => string): string[] {
+    const name = nameOf(`${kind}s`)
+    const root = openPart(parts, name)
+    const blocksOf = createReader(deps, name ?? '')
+    return (root ? childrenOf(root, `w:${kind}`) : [])
+      .filter((note) => !note.getAttribute('w:type')) // the lines above the notes
+      .map((note) => `${head(note)}${blocksOf(note).join(' ')}`)
+  }
+  const margins = ['header', 'footer'].flatMap((kind) => {
+    const texts = relations.flatMap(({ type, target }) => {
+      const root = type === kind && openPart(parts, target)
+      return root ? createReader(deps, target)(root).join(' ') : []
+    })
+    return [...new Set(texts)]
+      .filter((each) => /\p{L}/u.test(each))
+      .map((each) => `${kind === 'header' ? '页眉' : '页脚'}：${each}`)
+  })
+  return [
+    ...text,
+    ...notesOf('footnote', (note) => `[^${note.getAttribute('w:id')}]: `),
+    ...notesOf('endnote', (note) => `[^尾注${note.getAttribute('w:id')}]: `),
+    ...notesOf('comment', (note) => `批注${note.getAttribute('w:id')}（${note.getAttribute('w:author')}）：`),
+    ...margins,
+  ].join('\n\n')
+}

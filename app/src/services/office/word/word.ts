@@ -1,0 +1,9 @@
+// Word documents (.docx).
+import type { Format } from '../format.ts'
+import { makeWord } from './make.ts'
+import { readWord } from './read.ts'
+
+export const word: Format = {
+  read: readWord,
+  make: makeWord,
+}

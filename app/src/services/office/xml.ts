@@ -1,0 +1,55 @@
+// The XML in an office file: its parts refer to each other by relations, and a change touches single elements.
+import { posix } from 'node:path'
+import { DOMParser, type Element, type Node, XMLSerializer } from '@xmldom/xmldom'
+import { type Parts, partText, setPartText } from './format.ts'
+
+export const parseXml = (text: string): Element =>
+  new DOMParser({
+    onError(level, message) {
+      if (level === 'fatalError') throw new Error(message)
+    },
+  }).parseFromString(text.replace(/^\ufeff/, ''), 'application/xml').documentElement!
+
+/** The root element of a part, or null where the file has no such part. */
+export const openPart = (parts: Parts, name: string | undefined): Element | null =>
+  name && parts.has(name) ? parseXml(partText(parts, name)) : null
+
+export const savePart = (parts: Parts, name: string, root: Element) =>
+  setPartText(parts, name, new XMLSerializer().serializeToString(root.ownerDocument!))
+
+export const isElement = (node: Node | null): node is Element => node?.nodeType === 1
+
+export const childrenOf = (parent: Element, name?: string): Element[] =>
+  [...parent.childNodes].filter((node): node is Element => isElement(node) && (!name || node.nodeName === name))
+
+/** The element at the end of a path of names. */
+export const childAt = (parent: Element | null | undefined, ...path: string[]): Element | undefined =>
+  path.reduce<Element | undefined>((at, name) => at && childrenOf(at, name)[0], parent ?? undefined)
+
+/** At any depth, in the order of the text. */
+export const elementsIn = (parent: Element, name: string): Element[] => [...parent.getElementsByTagName(name)]
+
+export interface Relation {
+  id: string
+  /** Such as `header`. */
+  type: string
+  /** The name of the other part, or an address outside the file. */
+  target: string
+}
+
+/** Those of a part, or of the whole file for an empty name. */
+export function relationsOf(parts: Parts, name: string): Relation[] {
+  const { dir, base } = posix.parse(name)
+  const root = openPart(parts, posix.join(dir, '_rels', `${base}.rels`))
+  return (root ? childrenOf(root) : []).map((relation) => {
+    const target = relation.getAttribute('Target') ?? ''
+    const isOutside = relation.getAttribute('TargetMode') === 'External'
+    return {
+      id: relation.getAttribute('Id') ?? '',
+      type: posix.basename(relation.getAttribute('Type') ?? ''),
+      target: isOutside
+        ? target
+        : posix.join('/', dir, target.startsWith('/') ? posix.relative(`/${dir}`, target) : target).slice(1),
+    }
+  })
+}
