@@ -12,12 +12,14 @@ export const REMOTE_PHRASES: Phrases = {
   '用户名必填（也可以在 ~/.ssh/config 里为该主机配置 User）':
     'Enter a user name, or set User for this host in ~/.ssh/config',
   密码必填: 'Enter the password',
-  请选择私钥文件: 'Choose a private key file',
   '请选择私钥文件（或改用 ssh-agent）': 'Choose a private key file, or use ssh-agent',
   '没有可用的认证方式：未检测到 ssh-agent、没有可用的私钥文件、也没有密码。请启动 ssh-agent、在 ~/.ssh/config 为该主机配置 IdentityFile，或填写密码。':
     'There is no way to log in. Start ssh-agent, set an IdentityFile for this host in ~/.ssh/config, or enter a password.',
   '未检测到 ssh-agent（SSH_AUTH_SOCK / Windows OpenSSH 命名管道）。请先启动 ssh-agent 并 ssh-add，或改用私钥 / 密码登录。':
     'No ssh-agent was found. Start it and run ssh-add, or log in with a key or a password.',
+  '打不开私钥文件 {}：{}': 'The key file {} could not be opened: {}',
+  '~/.ssh/config 里的 ProxyCommand 未支持（不会执行本地命令），已忽略；请改用 ProxyJump':
+    'The ProxyCommand in ~/.ssh/config was ignored, since this program runs none. Use ProxyJump',
   不是私钥文件: 'Not a private key file',
   无法读取私钥文件: 'The private key file can’t be read',
   '跳板机 {} 没有可用认证：请在 ~/.ssh/config 为它配置 IdentityFile，或先启动 ssh-agent（不支持用密码登录跳板机）':

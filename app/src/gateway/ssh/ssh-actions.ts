@@ -1,6 +1,7 @@
 // What the user and the agent can do with SSH: connect, look around, forward ports, and make a remote folder the workspace.
 
-import { fieldsOf, messageOf, textOf } from '../../foundation/base/unknown-value.ts'
+import { codedError } from '../../foundation/base/coded-error.ts'
+import { codeOf, fieldsOf, messageOf, textOf } from '../../foundation/base/unknown-value.ts'
 import type { Log } from '../../foundation/logs/log.ts'
 import { resolveRemotePath, startsAtRemoteHome } from '../../foundation/workspace/remote-path.ts'
 import type { SshTarget } from '../../foundation/workspace/target.ts'
@@ -93,7 +94,8 @@ export function createSshActions(deps: SshActionsDeps) {
     } catch (error) {
       const question = hostKeyQuestion(error, payload.username)
       if (question) return question
-      throw error
+      if (!warnings.length) throw error
+      throw codedError(codeOf(error), [messageOf(error), ...warnings].join('。'), { cause: error })
     }
     chosen.set(asker, { target, workspaceKey: keyOf(asker) })
     gateway.broadcastEvent('ssh.connection_changed')

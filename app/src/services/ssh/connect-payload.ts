@@ -4,7 +4,7 @@ import { codedError } from '../../foundation/base/coded-error.ts'
 import { trimmed } from '../../foundation/base/unknown-value.ts'
 import type { SshEndpoint } from '../../foundation/workspace/target.ts'
 import type { HostKeyTrust } from './host-keys.ts'
-import { detectAgentSocket, type SshAuthMethod, type SshJumpHop } from './ssh-auth.ts'
+import { detectAgentSocket, hasUsualKey, type SshAuthMethod, type SshJumpHop } from './ssh-auth.ts'
 import { expandHome, parseProxyJump, resolveHostConfig, type SshConfigBlock, type SshHostConfig } from './ssh-config.ts'
 import type { SshCredentialsStore, SshSavedSecrets } from './ssh-logins.ts'
 
@@ -45,7 +45,7 @@ export interface SshConnectPayload extends HostKeyTrust {
   jumps: SshJumpHop[]
   remember: boolean
   config: { matched: boolean; alias: string; hostName: string; proxyJump: string }
-  /** For the user, after connecting. */
+  /** For the user, whether it connects or not. */
   warnings: string[]
 }
 
@@ -111,7 +111,6 @@ export function resolveConnectPayload(
       'SSH_NO_AUTH_METHOD',
     )
   }
-  if (authType === 'key' && !privateKeyPath) throw invalid('请选择私钥文件')
 
   const jumps = resolveJumps(trimmed(wish.proxyJump) || config.proxyJump, blocks, username)
   const usesKey = methods.includes('key')
@@ -184,16 +183,19 @@ function chooseMethods(requested: string, has: Material): SshAuthMethod[] {
       return ['agent', ...password]
     case 'key':
       if (has.hasKeyPath) return ['key', ...password]
+      if (hasUsualKey()) return ['key', ...agent]
       if (has.hasAgent) return agent
       throw invalid('请选择私钥文件（或改用 ssh-agent）')
     case 'password':
       if (has.hasPassword) return password
       if (has.hasAgent) return agent
       throw invalid('密码必填')
-    default:
+    default: {
       // A typed password is a clear choice; the agent's keys would use up the server's tries before it.
       if (has.typedPassword) return password
-      return [...agent, ...(has.hasIdentityFiles || has.hasKeyPath ? (['key'] as const) : []), ...password]
+      const hasKey = has.hasIdentityFiles || has.hasKeyPath || (!has.hasPassword && hasUsualKey())
+      return [...agent, ...(hasKey ? (['key'] as const) : []), ...password]
+    }
   }
 }
 

@@ -50,6 +50,10 @@ export type AuthPlanEntry =
 
 /** What one connection learned while it proved itself. */
 export interface AuthState {
+  /** For the user: why the files of some keys could not be opened. */
+  lockedKeys: readonly string[]
+  /** The question that the password has answered. */
+  answeredPrompt: string
   /** The questions of the last round that nobody here could answer. */
   unanswerablePrompts: string[]
   agentFailed: boolean
@@ -79,32 +83,32 @@ export function detectAgentSocket(
   }
 }
 
+const usualKeys = () => USUAL_KEYS.map((name) => join(homedir(), '.ssh', name))
+export const hasUsualKey = () => usualKeys().some(existsSync)
+
 /** Several keys mean several tries, one after another. A file that can't be read is skipped. */
-async function readPrivateKeys({
-  privateKeyPath,
-  identityFiles,
-  passphrase,
-}: Pick<EndpointSettings, 'privateKeyPath' | 'identityFiles' | 'passphrase'>) {
-  const paths = [...new Set([privateKeyPath, ...identityFiles].map((path) => path.trim()).filter(Boolean))]
+async function readPrivateKeys(paths: string[], passphrase: string) {
   const keys: PrivateKey[] = []
+  const lockedKeys: string[] = []
   let failure: unknown
   for (const path of paths) {
     try {
-      keys.push({ data: await readKeyFile(path), passphrase, path })
+      const data = await readKeyFile(path)
+      const parsed = sshLibrary().utils.parseKey(data, passphrase || undefined)
+      if (parsed instanceof Error) lockedKeys.push(`打不开私钥文件 ${path}：${parsed.message}`)
+      else keys.push({ data, passphrase, path })
     } catch (error) {
       failure = error
     }
   }
-  return { keys, failure, paths }
+  return { keys, lockedKeys, failure }
 }
 
 /**
  * The public keys of the files that are meant for this host, or else of the usual ones. What can't be read, such as an
  * encrypted key without its public file, is left out.
  */
-async function readOwnPublicKeys({ privateKeyPath, identityFiles, passphrase }: EndpointSettings) {
-  const named = [privateKeyPath, ...identityFiles].map((path) => path.trim()).filter(Boolean)
-  const paths = named.length > 0 ? named : USUAL_KEYS.map((name) => join(homedir(), '.ssh', name))
+async function readOwnPublicKeys(paths: string[], passphrase: string) {
   const found = new Set<string>()
   for (const file of paths.flatMap((path) => [`${path}.pub`, path])) {
     const data = await readKeyFile(file).catch(() => null)
@@ -129,7 +133,7 @@ export function hopSpec(hop: SshJumpHop, agentSocket: string): EndpointSettings 
   const privateKeyPath = hop.privateKeyPath ?? ''
   const methods: SshAuthMethod[] = []
   if (agentSocket) methods.push('agent')
-  if (privateKeyPath || hop.identityFiles.length > 0) methods.push('key')
+  if (privateKeyPath || hop.identityFiles.length > 0 || hasUsualKey()) methods.push('key')
   if (methods.length === 0) {
     throw codedError(
       'SSH_JUMP_NO_AUTH',
@@ -151,45 +155,48 @@ export function hopSpec(hop: SshJumpHop, agentSocket: string): EndpointSettings 
 
 // ---- Plan -------------------------------------------------------------------------------------------------------
 
-export const createAuthState = (): AuthState => ({ unanswerablePrompts: [], agentFailed: false })
-
-/** A server hangs up after a few keys: those meant for it go before whatever else the agent holds. */
+/**
+ * A server hangs up after a few keys: those named for it go before whatever else the agent holds, and the usual ones, which
+ * may be for any host, after.
+ */
 function buildAuthPlan(
   agentSocket: string,
   ownKeys: ReadonlySet<string>,
   keys: readonly PrivateKey[],
+  areNamed: boolean,
   password: string,
 ): AuthPlanEntry[] {
-  const plan: AuthPlanEntry[] = []
   const isOwn = (publicKey: string) => ownKeys.has(publicKey)
-  if (agentSocket && ownKeys.size > 0) plan.push({ type: 'agent', socket: agentSocket, offers: isOwn })
-  for (const key of keys) if (key.data.length > 0) plan.push({ type: 'publickey', key })
-  if (agentSocket) plan.push({ type: 'agent', socket: agentSocket, offers: (publicKey) => !isOwn(publicKey) })
-  if (password) plan.push({ type: 'keyboard-interactive', password }, { type: 'password', password })
-  return plan
+  const agent = (offers: (publicKey: string) => boolean): AuthPlanEntry[] =>
+    agentSocket ? [{ type: 'agent', socket: agentSocket, offers }] : []
+  const files = keys.map((key): AuthPlanEntry => ({ type: 'publickey', key }))
+  const others = agent((publicKey) => !isOwn(publicKey))
+  return [
+    ...(ownKeys.size > 0 ? agent(isOwn) : []),
+    ...(areNamed ? [...files, ...others] : [...others, ...files]),
+    ...(password ? (['keyboard-interactive', 'password'] as const).map((type) => ({ type, password })) : []),
+  ]
 }
 
 /** Fails before anything is sent when there is nothing to offer. */
-export async function prepareAuth(spec: EndpointSettings): Promise<AuthPlanEntry[]> {
-  const { methods, hostname } = spec
-  let keys: PrivateKey[] = []
-  if (methods.includes('key')) {
-    const read = await readPrivateKeys(spec)
-    keys = read.keys
-    if (keys.length === 0) {
-      const reason = (read.failure as Error | undefined)?.message || '无法读取'
-      throw codedError(
-        'INVALID_SSH',
-        `无法读取私钥文件（${hostname}）：${read.paths.length > 0 ? reason : '未指定私钥文件'}`,
-      )
-    }
+export async function prepareAuth(spec: EndpointSettings) {
+  const { methods, hostname, passphrase } = spec
+  const named = [...new Set([spec.privateKeyPath, ...spec.identityFiles].map((path) => path.trim()).filter(Boolean))]
+  const paths = named.length > 0 ? named : usualKeys()
+  const { keys, lockedKeys, failure } = await readPrivateKeys(methods.includes('key') ? paths : [], passphrase)
+  if (methods.includes('key') && keys.length + lockedKeys.length === 0) {
+    const reason = (failure as Error | undefined)?.message || '无法读取'
+    throw codedError('INVALID_SSH', `无法读取私钥文件（${hostname}）：${named.length > 0 ? reason : '未指定私钥文件'}`)
   }
   const agentSocket = methods.includes('agent') ? spec.agentSocket || detectAgentSocket() : ''
   if (methods.includes('agent') && !agentSocket) throw codedError('SSH_AGENT_UNAVAILABLE', AGENT_UNAVAILABLE)
-  const ownKeys = agentSocket ? await readOwnPublicKeys(spec) : new Set<string>()
-  const plan = buildAuthPlan(agentSocket, ownKeys, keys, methods.includes('password') ? spec.password : '')
+  const ownKeys = agentSocket ? await readOwnPublicKeys(paths, passphrase) : new Set<string>()
+  const password = methods.includes('password') ? spec.password : ''
+  const plan = buildAuthPlan(agentSocket, ownKeys, keys, named.length > 0, password)
+  if (plan.length === 0 && lockedKeys.length > 0) throw codedError('INVALID_SSH', lockedKeys.join('；'))
   if (plan.length === 0) throw codedError('SSH_NO_AUTH_METHOD', '没有可用的认证方式：agent / 私钥 / 密码 都为空')
-  return plan
+  const state: AuthState = { lockedKeys, answeredPrompt: '', unanswerablePrompts: [], agentFailed: false }
+  return { plan, state }
 }
 
 /** The server's name for what an entry does. */
@@ -256,8 +263,13 @@ function agentFor({ socket, offers }: Extract<AuthPlanEntry, { type: 'agent' }>,
   return agent
 }
 
-/** Only a hidden single question is one for the password; a code or several questions need a person. */
+/** Of a question without the account and the host that it may name. */
+const ASKS_FOR_CODE = /code|token|otp|mfa|one-?time|yubikey|验证码|动态|令牌/i
+
+/** Only a hidden single question is one for the password; a code, a second or several questions need a person. */
 function createKeyboardInteractivePrompt(password: string, state: AuthState) {
+  const isForPassword = ({ prompt, echo }: Prompt) =>
+    !echo && !ASKS_FOR_CODE.test(prompt.replace(/\S+@\S+/g, '')) && ['', prompt].includes(state.answeredPrompt)
   return (
     name: string,
     _instructions: string,
@@ -265,8 +277,10 @@ function createKeyboardInteractivePrompt(password: string, state: AuthState) {
     prompts: Prompt[],
     finish: (answers: string[]) => void,
   ) => {
-    const [prompt] = prompts
-    if (password && prompts.length === 1 && !prompt!.echo) return finish([password])
+    if (password && prompts.length === 1 && isForPassword(prompts[0]!)) {
+      state.answeredPrompt = prompts[0]!.prompt
+      return finish([password])
+    }
     const texts = prompts.map(({ prompt }) => prompt.trim()).filter(Boolean)
     state.unanswerablePrompts = texts.length > 0 ? texts : [name || 'keyboard-interactive']
     // One answer each, although empty: OpenSSH hangs up on any other number, and the next method would never be tried.
@@ -277,7 +291,7 @@ function createKeyboardInteractivePrompt(password: string, state: AuthState) {
 /** Says what an authentication failure is really about. */
 export function withAuthHint(error: Error, state: AuthState, plan: readonly AuthPlanEntry[]): Error {
   if (!/authentication/i.test(error.message)) return error
-  const { unanswerablePrompts: prompts, agentFailed } = state
+  const { lockedKeys, unanswerablePrompts: prompts, agentFailed } = state
   if (prompts.length > 0) {
     return codedError(
       'SSH_NEEDS_INTERACTIVE_PROMPT',
@@ -287,5 +301,6 @@ export function withAuthHint(error: Error, state: AuthState, plan: readonly Auth
   }
   const onlyAgent = plan.every(({ type }) => type === 'agent')
   if (agentFailed && onlyAgent) return codedError('SSH_AGENT_UNAVAILABLE', AGENT_UNAVAILABLE, { cause: error })
-  return new Error('SSH 登录被服务器拒绝，请检查用户名、密码或私钥', { cause: error })
+  const refusal = 'SSH 登录被服务器拒绝，请检查用户名、密码或私钥'
+  return new Error([refusal, ...lockedKeys].join('。'), { cause: error })
 }

@@ -147,11 +147,12 @@ export function resolveHostConfig(blocks: readonly SshConfigBlock[], alias: stri
     }
     return ''
   }
+  const hostName = firstOf('hostname').replace(/%([%h])/g, (_, token) => (token === 'h' ? name : token))
   const port = matching.map(({ options }) => Number(options.get('port')?.[0]) || 0).find(Boolean)
   return {
     matched: matching.length > 0,
     alias: name,
-    hostName: firstOf('hostname') || (matching.length > 0 ? name : ''),
+    hostName: hostName || (matching.length > 0 ? name : ''),
     user: firstOf('user'),
     port: port ?? 0,
     identityFiles: valuesOf('identityfile').map((path) => expandHome(path)),

@@ -5,13 +5,7 @@ import type { Duplex } from 'node:stream'
 import type { Client, ClientChannel } from 'ssh2'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
-import {
-  createAuthState,
-  createOrderedAuthHandler,
-  type EndpointSettings,
-  prepareAuth,
-  withAuthHint,
-} from './ssh-auth.ts'
+import { createOrderedAuthHandler, type EndpointSettings, prepareAuth, withAuthHint } from './ssh-auth.ts'
 import { sshLibrary } from './ssh-library.ts'
 
 export interface SshLink {
@@ -41,10 +35,9 @@ const CLOSE_WAIT_MS = 1000
 
 export async function openLink(spec: EndpointSettings, { transport, verifyHost, signal }: OpenLinkOptions) {
   const { hostname, port, username } = spec
-  const plan = await prepareAuth(spec)
+  const { plan, state } = await prepareAuth(spec)
   signal.throwIfAborted()
 
-  const state = createAuthState()
   const client = new (sshLibrary().Client)()
   client.setMaxListeners(0) // every port forward listens to the connection that carries it
   // The transport is made here because the library never drops a connection whose other side has stopped answering.

@@ -1,6 +1,7 @@
 // Leases, the reconnect and the `ssh` tool, assembled as the desktop does it.
 
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { appendFileSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, vi } from 'vitest'
 import { createMainToolHandlers } from '../../../src/agent/main-tools/registry.ts'
@@ -66,6 +67,9 @@ testSsh('the tool connects, looks around and moves its own session, and never ac
   const { gateway, userData, ssh, trust } = await bootDesktop(host)
   const connect = { action: 'connect', profile: 'box' }
   const { home, port, username } = host
+  const proxied = ['', 'Host far', 'HostName 127.0.0.1', 'Port 1', 'ProxyCommand nc %h %p', 'IdentityFile ~/key']
+  appendFileSync(join(homedir(), '.ssh/config'), proxied.join('\n'))
+  writeKeyPair(join(homedir(), 'key'))
   const savedLogins = join(userData, 'ssh-profiles.json')
   const savedPassword = { host: 'box', port, username, authType: 'password', remember: true, secretEnc: 'c2VjcmV0' }
   writeFileSync(savedLogins, JSON.stringify({ [`box:${port}:${username}`]: savedPassword }))
@@ -73,7 +77,7 @@ testSsh('the tool connects, looks around and moves its own session, and never ac
     [{}, { ok: true, action: 'status', status: { connected: false } }],
     [{ action: 'fly' }, { ok: false, errorCode: 'INVALID_ARG' }],
     [{ action: 'home' }, { ok: false, errorCode: 'SSH_NOT_CONNECTED', retryable: false }],
-    [{ action: 'list' }, { configAliases: [{ alias: 'box', hostName: '127.0.0.1', user: username, port }] }],
+    [{ action: 'list' }, { configAliases: [{ alias: 'box', hostName: '127.0.0.1', user: username, port }, {}] }],
     // A key that nobody has been shown can't be accepted.
     [
       { ...connect, acceptNewHostKey: true },
@@ -82,6 +86,10 @@ testSsh('the tool connects, looks around and moves its own session, and never ac
     [
       { ...connect, acceptNewHostKey: true },
       { ok: true, resolved: { fromSshConfig: true } },
+    ],
+    [
+      { action: 'connect', profile: 'far', username },
+      { ok: false, errorCode: 'SSH_CONN_REFUSED', error: expect.stringContaining('ProxyCommand') },
     ],
     [{ action: 'home' }, { home }],
     [{ action: 'browse', path: home }, { listing: { entries: [] } }],

@@ -1,6 +1,4 @@
-import { homedir } from 'node:os'
-import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import {
   type ConnectPayloadDeps,
   resolveConnectPayload,
@@ -8,6 +6,8 @@ import {
   type SshConnectIntent,
 } from '../../../src/services/ssh/connect-payload.ts'
 import { parseSshConfigText, type SshConfigBlock } from '../../../src/services/ssh/ssh-config.ts'
+import { tempHome } from '../../fixtures/files/temp-dir.ts'
+import { writeFiles } from '../../fixtures/files/write-files.ts'
 
 const sshConfigBlocks = parseSshConfigText(`
 Host web
@@ -89,7 +89,7 @@ for (const [why, intent, deps, expected] of [
     { methods: ['agent'], password: '' },
   ],
   ['a broken store has no logins', { ...web, useSaved: true }, { credentialsStore: broken }, { username: 'deploy' }],
-  ['a key in the home folder', { ...web, privateKeyPath: '~/k' }, {}, { privateKeyPath: join(homedir(), 'k') }],
+  ['a key in the home folder', { ...web, privateKeyPath: '~/k' }, {}, { privateKeyPath: '/home/ann/k' }],
   ['an agent asked for but missing', { ...web, authType: 'agent' }, { agentSocket: '' }, { methods: ['agent'] }],
   ['no password, but an agent', { ...web, authType: 'password' }, {}, { methods: ['agent'] }],
   [
@@ -112,10 +112,23 @@ for (const [why, intent, deps, expected] of [
   ],
 ] as [string, SshConnectIntent, ConnectPayloadDeps, object][])
   test(`connecting: ${why}`, () => {
+    vi.stubEnv('HOME', '/home/ann')
     expect(resolveConnectPayload(intent, { sshConfigBlocks, agentSocket, ...deps })).toMatchObject(expected)
   })
 
+test('without a named key and a password, the usual keys are tried', () => {
+  const host = { host: 'x', username: 'u' }
+  const methodsOf = (intent: SshConnectIntent, agentSocket = '') =>
+    resolveConnectPayload({ ...host, ...intent }, { sshConfigBlocks, agentSocket }).methods
+  writeFiles(tempHome(), { '.ssh/id_ed25519': '' })
+  expect(methodsOf({})).toEqual(['key'])
+  expect(methodsOf({}, agentSocket)).toEqual(['agent', 'key'])
+  expect(methodsOf({ authType: 'key', passphrase: 'typed' }, agentSocket)).toEqual(['key', 'agent'])
+  expect(methodsOf({ password: 'pw' })).toEqual(['password'])
+})
+
 test('what is missing is named, and the log line holds no secret', () => {
+  tempHome()
   const codeOf = (intent: SshConnectIntent) => {
     try {
       resolveConnectPayload(intent, { agentSocket: '' })

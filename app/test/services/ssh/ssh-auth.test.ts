@@ -1,12 +1,13 @@
 import { spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
-import { appendFileSync, readFileSync } from 'node:fs'
+import { appendFileSync, copyFileSync, mkdirSync, readFileSync } from 'node:fs'
+import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { type AuthContext, type KeyboardAuthContext, Server, type ServerConnectionListener } from 'ssh2'
 import { expect, onTestFinished, test } from 'vitest'
-import { detectAgentSocket, WINDOWS_OPENSSH_AGENT_PIPE } from '../../../src/services/ssh/ssh-auth.ts'
+import { detectAgentSocket, hopSpec, WINDOWS_OPENSSH_AGENT_PIPE } from '../../../src/services/ssh/ssh-auth.ts'
 import { createSshSessionManager, type SshConnectRequest } from '../../../src/services/ssh/ssh-session-manager.ts'
-import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { tempDir, tempHome } from '../../fixtures/files/temp-dir.ts'
 import { listen } from '../../fixtures/network/listen.ts'
 import { connectTrusting, failureOf, startSshServer, testSsh, writeKeyPair } from '../../fixtures/ssh/ssh-server.ts'
 
@@ -44,11 +45,23 @@ testSsh('keys, encrypted keys and an agent open the door, and a dead agent does 
     connect({ ...login, authType: 'agent', agentSocket }),
     connect({ ...login, methods: ['agent', 'key'], agentSocket: deadAgent }),
   ])
+
+  const named = { ...login, privateKeyPath: encrypted, methods: ['key', 'agent'] as const }
+  await connect({ ...named, agentSocket })
+  mkdirSync(join(tempHome(), '.ssh'))
+  copyFileSync(login.privateKeyPath, join(homedir(), '.ssh/id_ed25519'))
+  const hop = { host: server.host, hostname: '', port: login.port, username: login.username, identityFiles: [] }
+  expect(hopSpec(hop, '')).toMatchObject({ methods: ['key'] })
+  await connect({ ...login, privateKeyPath: '' })
   const failures = await Promise.all([
     failureOf(connect({ ...login, privateKeyPath: encrypted, passphrase: 'guessed wrong' })),
+    failureOf(connect({ ...login, privateKeyPath: encrypted, identityFiles: [strange] })),
+    failureOf(connect({ ...login, privateKeyPath: strange })),
     failureOf(connect({ ...login, authType: 'agent', agentSocket: deadAgent })),
   ])
   expect(failures).toMatchObject([
+    { code: 'INVALID_SSH', message: expect.stringContaining(`打不开私钥文件 ${encrypted}`) },
+    { message: expect.stringContaining(`私钥。打不开私钥文件 ${encrypted}`) },
     { message: 'SSH 登录被服务器拒绝，请检查用户名、密码或私钥' },
     { code: 'SSH_AGENT_UNAVAILABLE' },
   ])
@@ -90,12 +103,17 @@ async function startStrictServer(rule: Rule) {
 const accepts = (context: AuthContext, password = 'pä ss ') =>
   context.method === 'publickey' || (context.method === 'password' && context.password === password)
 
+/** Each list is a round of its own. */
 const asks =
-  (prompts: { prompt: string; echo: boolean }[]): Rule =>
+  (...rounds: { prompt: string; echo: boolean }[][]): Rule =>
   (context) => {
     if (context.method !== 'keyboard-interactive') return context.reject(['keyboard-interactive'])
-    const check = ([answer]: string[]) => (answer === 'pä ss ' ? context.accept() : context.reject())
-    ;(context as KeyboardAuthContext).prompt(prompts, 'Login', check)
+    function ask([prompts, ...later]: typeof rounds) {
+      if (!prompts) return context.accept()
+      const check = ([answer]: string[]) => (answer === 'pä ss ' ? ask(later) : context.reject())
+      ;(context as KeyboardAuthContext).prompt(prompts, 'Login', check)
+    }
+    ask(rounds)
   }
 
 const oneMethod =
@@ -119,11 +137,30 @@ function keyThenPassword(): Rule {
 
 const hidden = { prompt: 'Password: ', echo: false }
 const code = { prompt: 'Verification code: ', echo: true }
+const hiddenCode = { prompt: "One-time password (OATH) for `ann': ", echo: false }
 const needsPerson = (...prompts: string[]) => ({ code: 'SSH_NEEDS_INTERACTIVE_PROMPT', prompts })
 for (const [why, rule, offered, failure] of [
   ['a server that takes passwords never sees the keys', () => oneMethod('password'), ['password'], null],
   ['a hidden question is one for the password', () => asks([hidden]), ['keyboard-interactive'], null],
   ['a code needs a person', () => asks([code]), ['keyboard-interactive'], needsPerson('Verification code:')],
+  [
+    'a hidden code too',
+    () => asks([hiddenCode]),
+    ['keyboard-interactive'],
+    needsPerson("One-time password (OATH) for `ann':"),
+  ],
+  [
+    'a name is no code',
+    () => asks([{ prompt: 'Password for ann@code.example:', echo: false }]),
+    ['keyboard-interactive'],
+    null,
+  ],
+  [
+    'a second question after the password needs a person',
+    () => asks([{ prompt: 'First Factor: ', echo: false }], [{ prompt: 'Second Factor: ', echo: false }]),
+    ['keyboard-interactive'],
+    needsPerson('Second Factor:'),
+  ],
   [
     'two questions need a person',
     () => asks([hidden, code]),
@@ -157,6 +194,7 @@ testSsh('offering methods: a key of the agent and then a password', async () => 
 })
 
 test('nothing to offer fails before anything is sent', async () => {
+  tempHome()
   const dir = tempDir()
   const { connect } = createSshSessionManager()
   for (const [request, code] of [

@@ -34,6 +34,12 @@ for (const [why, text, alias, expected] of [
   ['a port that is none stays open', 'Host a\n Port x\nHost *\n Port 7', 'a', { port: 7 }],
   ['a negated pattern decides', 'Host * !bastion\n User x', 'bastion', { matched: false, hostName: '', user: '' }],
   ['wherever it stands', 'Host !bastion *\n User x', 'BASTION', { matched: false, alias: 'BASTION' }],
+  [
+    'the alias within an address',
+    'Host w*\n HostName %h.example.com%%eth0',
+    'Web',
+    { hostName: 'Web.example.com%eth0' },
+  ],
   ['the alias is its own address', 'Host w?b\n User x', 'web', { matched: true, hostName: 'web' }],
   ['a keyword without a value', 'Host a\n User\n User =\n Port 3', 'a', { user: '', port: 3 }],
 ] as const)
