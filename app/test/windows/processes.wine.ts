@@ -1,7 +1,7 @@
 // How programs are started and ended on Windows. Run by `npm run test:windows`.
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
-import { closeSync, mkdirSync, openSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { closeSync, existsSync, mkdirSync, openSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { test } from 'node:test'
@@ -9,12 +9,15 @@ import { APP_ROOT } from '../../src/foundation/base/app-root.ts'
 import { atomicWriteFileSync } from '../../src/foundation/base/atomic-file.ts'
 import { retryWhileInUse } from '../../src/foundation/base/file-in-use.ts'
 import { createCoreBridge } from '../../src/foundation/core-client/core-bridge.ts'
+import { createLocalGateway } from '../../src/gateway/local-gateway.ts'
+import { invokeByName } from '../../src/gateway/methods.ts'
 import { claimSingleInstance } from '../../src/main/single-instance.ts'
 import { startChild } from '../../src/services/commands/child-process.ts'
 import { terminateTree } from '../../src/services/commands/process-handles.ts'
 import { spawnDetachedProcess } from '../../src/services/commands/shell-detached.ts'
 import { startTool } from '../../src/services/lsp/tool-process.ts'
 import { findBrowser } from '../../src/services/shell/browser/find-browser.ts'
+import { createTerminalSession } from '../../src/services/terminal/shell-session.ts'
 import { scratchFolder, until } from './steps.ts'
 
 const folder = scratchFolder()
@@ -49,6 +52,24 @@ test('a background job may be a batch file, a program or a line for cmd.exe, and
   const { child } = await startJob(`"${process.execPath}" -e "setInterval(Date, 1000)"`)
   assert.equal((await terminateTree(child.pid, { child })).killed, true)
   await until(() => child.exitCode !== null)
+})
+
+test('a command of several lines is refused, since cmd.exe would run the first and call that a success', async () => {
+  const userDataPath = join(folder, 'user')
+  const gateway = createLocalGateway({ userDataPath, readableDir: join(userDataPath, 'readable'), permissions: {} })
+  gateway.setSessionWorkspaceContext('here', folder)
+  const exec = (command: string) => invokeByName(gateway, 'host.exec', { sessionId: 'here', command })
+  await assert.rejects(exec('mkdir built\nexit 5'), { code: 'SHELL_MULTILINE' })
+  assert.equal(existsSync(join(folder, 'built')), false)
+  assert.equal(Object(await exec('mkdir built&& exit 5\n')).code, 5)
+})
+
+test('the terminal reaches a folder whose name is not ASCII', async () => {
+  mkdirSync(join(folder, 'Möbel'))
+  const terminal = createTerminalSession({ cwd: folder, onData() {}, onExit() {} })
+  terminal.write('cd Möbel&& echo here>seen\r')
+  await until(() => existsSync(join(folder, 'Möbel/seen')))
+  await terminal.kill()
 })
 
 test('an MCP server and a language server may be batch files', async () => {

@@ -22,7 +22,7 @@ import {
   type ExactContent,
   encodeExactly,
   noteOnEncoding,
-  noteOnTable,
+  noteOnMark,
 } from '../../services/files/file-content.ts'
 import { fileKeyHere, fileKeyOnHost, inFileOrder } from '../../services/files/file-order.ts'
 import { fileState, fileStateOf, replaceFileContent, whileFileIsQuiet } from '../../services/files/file-replace.ts'
@@ -420,7 +420,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
       }
       const written = await writeFileOfCall(params, waitForTurn)
       if (!isText) return written
-      const about = noteOnTable(written.path ?? '', params.data ?? '')
+      const about = noteOnMark(written.path ?? '', params.data ?? '')
       return { ...written, ...(about && { about }) }
     },
 

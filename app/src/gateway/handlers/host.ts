@@ -47,6 +47,7 @@ import {
   runShell,
   shellStopFailure,
 } from '../../services/commands/shell-runner.ts'
+import { assertCmdRunsAll } from '../../services/commands/windows-command.ts'
 import type { RemoteFs } from '../../services/files/remote-fs.ts'
 import { hostStopFailure, STOP_UNCONFIRMED } from '../../services/ssh/ssh-exec.ts'
 import type { SshSession } from '../../services/ssh/ssh-session-manager.ts'
@@ -137,6 +138,7 @@ export function createHostHandlers(deps: RpcHandlerDeps) {
     const remoteFs = askedForThisMachine ? null : deps.getRemoteFs()
     // The line may drop until the command starts. The session waits for it to come back; looking for one then fails.
     const ssh = remoteFs && deps.requireSshForCall()
+    if (!ssh && process.platform === 'win32') assertCmdRunsAll(command)
     const cwd = remoteFs ? remoteWorkDir(path, remoteFs) : localWorkDir(path, askedForThisMachine)
     const sessionId = sessionOf(params.sessionId)
     await guardShell(command, cwd, sessionId, ssh)

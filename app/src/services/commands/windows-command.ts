@@ -1,5 +1,6 @@
 // How a program and its arguments become the one line of text that Windows starts it with.
 import { delimiter, resolve } from 'node:path'
+import { codedError } from '../../foundation/base/coded-error.ts'
 import { isFile } from '../../foundation/base/is-file.ts'
 
 const CMD_UNSAFE_RE = /[\s"&|<>^()%]/
@@ -41,6 +42,15 @@ export function buildCmdLine(command: string, args: readonly string[]): string {
       .replaceAll('"', '""')
       .replaceAll('%', '"^%"')}"`
   return [command, ...args.map((arg) => (arg && !CMD_UNSAFE_RE.test(arg) ? arg : quoted(arg)))].join(' ')
+}
+
+/** It drops what follows the first line, and ends with 0: tests in the second one would count as passed. */
+export function assertCmdRunsAll(line: string) {
+  if (!/[\r\n]/.test(line.trimEnd())) return
+  throw codedError('SHELL_MULTILINE', 'Windows 的 cmd.exe 只执行第一行，所以整条命令都没有执行', {
+    retryable: false,
+    suggestedFix: '用 && 把命令连成一行；多行的提交说明用多个 -m；其余的写成脚本文件再运行。',
+  })
 }
 
 export const commandInterpreter = () => process.env['ComSpec'] || 'cmd.exe'

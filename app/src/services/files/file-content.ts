@@ -30,11 +30,22 @@ export const noteOnEncoding = ({ data, encoding }: { data: string; encoding: str
     ? `这个文件不是 UTF-8 编码，${UNREADABLE} 处的字符没有读出来：${BY_SCRIPT}`
     : null
 
-/** What an agent must know of a table that it has written; null when every program can read it. */
-export const noteOnTable = (path: string, data: string) =>
-  /\.csv$/i.test(path) && /[^\0-\x7f]/.test(data) && !data.startsWith('\ufeff')
-    ? '这个 CSV 没有 UTF-8 BOM，Excel 会显示成乱码：用户要用 Excel 打开时，以 \\ufeff 开头重写一次'
-    : null
+/** Programs that take a text for one in the system's own encoding, until its beginning says otherwise. */
+const NEEDS_MARK: readonly (readonly [path: RegExp, mark: RegExp, note: string])[] = [
+  [/\.csv$/i, /^\ufeff/, '这个 CSV 没有 UTF-8 BOM，Excel 会显示成乱码：用户要用 Excel 打开时，以 \\ufeff 开头重写一次'],
+  [
+    /\.ps1$/i,
+    /^\ufeff/,
+    '这个脚本没有 UTF-8 BOM，Windows 自带的 PowerShell 会把中文读成乱码：在 Windows 上运行前，以 \\ufeff 开头重写一次',
+  ],
+  [/\.(bat|cmd)$/i, /^@?chcp 65001\b/im, 'cmd.exe 会把这个脚本里的中文读成乱码：第一行加上 @chcp 65001 >nul，重写一次'],
+]
+
+/** What an agent must know of a file that it has written; null when every program can read it. */
+export function noteOnMark(path: string, data: string): string | null {
+  if (!/[^\0-\x7f]/.test(data)) return null
+  return NEEDS_MARK.find(([name, mark]) => name.test(path) && !mark.test(data))?.[2] ?? null
+}
 
 /**
  * A cell's quotes and line ends are escaped in a notebook, and one that an agent forgets keeps Jupyter from opening it.

@@ -8,6 +8,7 @@ import { createOutputStreamDecoder } from '../commands/console-decoding.ts'
 import { terminateTree } from '../commands/process-handles.ts'
 import { startOnPipes } from '../commands/real-pipes.ts'
 import { attachExecSettlement } from '../commands/shell-runner.ts'
+import { bindLibrary, lazily } from '../shell/windows/native.ts'
 
 /** A shell as the terminal pool knows it, on this machine or on an SSH host. */
 export interface TerminalHandle {
@@ -85,7 +86,7 @@ export function createTerminalSession({ cwd: wanted, onData, onExit }: TerminalS
   return {
     write(text) {
       const { finished, echo } = editLine(text)
-      if (finished && stdin?.writable) stdin.write(finished)
+      if (finished && stdin?.writable) stdin.write(isWindows ? inConsoleCodePage(finished) : finished)
       return echo
     },
     async kill() {
@@ -122,6 +123,29 @@ function createLineEditor(lineEnd: string) {
     }
     return { finished, echo }
   }
+}
+
+const CP_OEMCP = 1
+const kernel32 = lazily(() =>
+  bindLibrary<{
+    WideCharToMultiByte(
+      codePage: number,
+      flags: 0,
+      text: string,
+      units: number,
+      bytes: Buffer,
+      size: number,
+      substitute: null,
+      substituted: null,
+    ): number
+  }>('kernel32.dll', { WideCharToMultiByte: 'int $(uint32, uint32, str16, int, void*, int, void*, void*)' }),
+)
+
+/** What cmd.exe takes its input for. */
+function inConsoleCodePage(text: string): Buffer {
+  const bytes = Buffer.alloc(text.length * 3)
+  const size = kernel32().WideCharToMultiByte(CP_OEMCP, 0, text, text.length, bytes, bytes.length, null, null)
+  return bytes.subarray(0, size)
 }
 
 function createUtf8StreamDecoder(): (chunk: Uint8Array) => string {

@@ -207,16 +207,19 @@ test.each(places)('an edit keeps every byte that it was not asked to change, %s'
   await expect(fs['fs.edit_file']({ oldString: 'x' })).rejects.toMatchObject({ code: 'FS_EDIT_MISSING_PATH' })
 })
 
-test.each(places)('a table that Excel would garble is written with a word on that, %s', async (place) => {
+test.each(places)('a table or script that would be garbled is written with a word on that, %s', async (place) => {
   const { fs } = openWorkspace(place)
   const aboutWriting = async (filePath: string, data: string) => {
     const { about } = (await fs['fs.write_file']({ filePath, data, ...turn })) as { about?: string }
     return about
   }
   expect(await aboutWriting('名单.csv', '姓名\n张三\n')).toContain('BOM')
+  expect(await aboutWriting('run.ps1', 'mkdir 桌面\n')).toContain('BOM')
+  expect(await aboutWriting('run.BAT', '@echo off\nmkdir 桌面\n')).toContain('@chcp 65001')
   for (const [path, data] of [
     ['名单.csv', '\ufeff姓名\n'],
     ['a.csv', 'name\n'],
+    ['run.bat', '@echo off\r\nchcp 65001 >nul\r\nmkdir 桌面\r\n'],
     ['名单.txt', '姓名\n'],
   ] as const)
     expect(await aboutWriting(path, data), path).toBeUndefined()
