@@ -95,7 +95,7 @@ function onPath(program) {
   const folders = [...(process.env.PATH ?? '').split(path.delimiter), '/usr/sbin', '/usr/local/sbin']
   return folders.some((folder) => {
     try {
-      accessSync(path.join(folder || '.', program), constants.X_OK)
+      accessSync(path.resolve(folder || '.', program), constants.X_OK)
       return true
     } catch {
       return false // not in this folder

@@ -113,6 +113,10 @@ export const formatRemoteChunk = (workspacePath: string) =>
 const LOCAL_LINE =
   '本机路径写绝对路径即可（Linux / macOS 用 `echo $HOME`，Windows 用 `echo %USERPROFILE%` 或 `%TEMP%` 查看）；能否读写、该写到哪里、哪些能力关着，以下方【本轮能力事实】为准，不要按「主目录随处可写」的习惯来安排。'
 
+/** Ubuntu's browsers see no hidden folder of the home, and the default workspace lies in one. */
+const PAGES_LINE =
+  '浏览器可能打不开这个隐藏目录里的文件：给用户看这里的网页时，在后台起一个只监听 127.0.0.1 的网页服务，并给出网址。'
+
 export const buildCoreAgentRules = () => CORE_RULES
 
 // Caps
@@ -161,7 +165,9 @@ const pathKey = (path: string) => path.replaceAll('\\', '/').replace(/\/+$/, '')
 export function formatWorkspaceChunk(workspaceInfo?: WorkspaceFacts | null, agentHome?: AgentHomePaths | null): string {
   const workspacePath = workspaceInfo?.workspacePath ?? ''
   const defaultPath = agentHome?.zolvarWorkspace ?? ''
-  if (!workspacePath) return defaultPath && ['【默认工作目录】', defaultPath, '相对路径默认以此目录为根。'].join('\n')
+  const pagesLine = defaultPath.startsWith('/') ? [PAGES_LINE] : [] // not on Windows
+  if (!workspacePath)
+    return defaultPath && ['【默认工作目录】', defaultPath, '相对路径默认以此目录为根。', ...pagesLine].join('\n')
   if (workspaceInfo?.kind === 'ssh')
     return [
       '【当前工作空间 · SSH】',
@@ -173,7 +179,7 @@ export function formatWorkspaceChunk(workspaceInfo?: WorkspaceFacts | null, agen
   return [
     '【当前工作空间】',
     workspacePath,
-    ...(isElsewhere ? [`默认工作目录（始终可读写）：${defaultPath}`] : []),
+    ...(isElsewhere ? [`默认工作目录（始终可读写）：${defaultPath}`] : pagesLine),
     LOCAL_LINE,
   ].join('\n')
 }

@@ -1,5 +1,6 @@
 // The shell on an installed browser: keeps one running, and the program's window in it.
 
+import { realpathSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
@@ -89,7 +90,9 @@ export function createShell({ userData, content: files, windowSize, disableGpu, 
   }
 
   function partition(name: string, options: PartitionOptions) {
-    const profileDir = join(userData, BROWSER_PROFILE_DIR, 'partitions', name.replace(/[^\w-]/g, '_'))
+    // The real path of the window's profile: the browser may not see the link to it.
+    const ownProfile = realpathSync(join(userData, BROWSER_PROFILE_DIR))
+    const profileDir = join(ownProfile, 'partitions', name.replace(/[^\w-]/g, '_'))
     const onRemoved = () => partitions.delete(name)
     const window = () => entry?.window
     return partitions.getOrInsertComputed(name, () =>

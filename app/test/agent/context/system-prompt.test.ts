@@ -67,6 +67,10 @@ test('the workspace chunk says where the session works', () => {
     '【默认工作目录】\nc:/users/a/.zolvar/workspace\n相对路径默认以此目录为根。',
   )
   expect(formatWorkspaceChunk()).toBe('')
+  const onLinux = (workspacePath: string) =>
+    formatWorkspaceChunk({ kind: 'local', workspacePath }, { zolvarWorkspace: '/home/a/.zolvar/workspace' })
+  for (const path of ['', '/home/a/.zolvar/workspace']) expect(onLinux(path)).toContain('网页服务')
+  expect(onLinux('/home/a/site')).not.toContain('网页服务')
   const remote = {
     kind: 'ssh',
     workspacePath: 'ssh://a@b/srv/.zolvar/worktrees/1/main',

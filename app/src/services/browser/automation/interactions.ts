@@ -4,6 +4,7 @@ import { basename } from 'node:path'
 import { stripVTControlCharacters } from 'node:util'
 import { codedError } from '../../../foundation/base/coded-error.ts'
 import { messageOf, textOf } from '../../../foundation/base/unknown-value.ts'
+import { folderOfConfined } from '../../shell/browser/find-browser.ts'
 import { hasTarget, normalizeClickButton, normalizeClickCount, numberOr, scrollOffsetOf } from '../call-args.ts'
 import {
   type ClickArgs,
@@ -229,6 +230,13 @@ export async function drag(call: PageCall, args: DragArgs) {
   return { ok: true }
 }
 
+/** A browser that sees no hidden folder would send an empty file from there, without a word. */
+async function fileFor(args: UploadArgs) {
+  if (!folderOfConfined()) return uploadPathOf(args)
+  const { fileName: name, mime: mimeType, base64 } = await readUploadFile(args)
+  return { name, mimeType, buffer: Buffer.from(base64, 'base64') }
+}
+
 export async function uploadFile(call: PageCall, args: UploadArgs) {
   const filePath = uploadPathOf(args)
   const target = await locateTarget(call, args)
@@ -236,7 +244,7 @@ export async function uploadFile(call: PageCall, args: UploadArgs) {
     found.flatMap((field) => ('files' in field ? Array.from(field.files as ArrayLike<File>, ({ name }) => name) : []))
   const replaced = await target.locator.evaluateAll(namesIn).catch(() => [])
   const uploaded = { ok: true, filePath, selector: target.selector, ...target.place, replaced }
-  const failure = await failureOf(call, target.locator.setInputFiles(filePath, limitsOf(call)))
+  const failure = await failureOf(call, target.locator.setInputFiles(await fileFor(args), limitsOf(call)))
   if (!failure) {
     call.record('upload', { value: basename(filePath), frame: target.entry.path })
     return { ...uploaded, via: 'input' }

@@ -1,8 +1,9 @@
 // Loads the driver, at first need, and starts the first installed browser that it can.
+import { join } from 'node:path'
 import type { Browser, LaunchOptions } from 'playwright-core'
 import { codedError } from '../../../foundation/base/coded-error.ts'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
-import { findBrowser } from '../../shell/browser/find-browser.ts'
+import { findBrowser, folderOfConfined } from '../../shell/browser/find-browser.ts'
 
 export type Channel = 'chrome' | 'msedge' | 'chromium'
 
@@ -31,7 +32,8 @@ async function loadDriver() {
 function programOf(channel: Channel): LaunchOptions {
   if (channel !== 'chromium') return { channel }
   try {
-    return { executablePath: findBrowser() }
+    const folder = folderOfConfined()
+    return { executablePath: findBrowser(), downloadsPath: folder && join(folder, 'zolvaragent-downloads') }
   } catch {
     return {}
   }

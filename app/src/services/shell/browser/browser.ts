@@ -19,8 +19,8 @@ export interface Target {
 export type Browser = ReturnType<typeof startBrowser>
 
 export function startBrowser(options: ProfileOptions) {
-  prepareProfile(options.profileDir)
-  const launched = launchBrowser(options.profileDir, [...browserFlags(options), FIRST_PAGE])
+  const profileDir = prepareProfile(options.profileDir)
+  const launched = launchBrowser(profileDir, [...browserFlags({ ...options, profileDir }), FIRST_PAGE])
   const { root, ended } = launched
   const firstPage = Promise.withResolvers<Target>()
   let hasPage = false

@@ -1,12 +1,24 @@
 // How the browser is set up to be no more than a window: no bubbles, bars or questions of its own, and no network.
 
-import { mkdirSync, readlinkSync, rmSync, statfsSync } from 'node:fs'
+import {
+  cpSync,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readlinkSync,
+  realpathSync,
+  rmSync,
+  statfsSync,
+  symlinkSync,
+} from 'node:fs'
 import { hostname } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { readJsonFile, writeJsonFile } from '../../../foundation/base/json-file.ts'
 import { fieldsOf } from '../../../foundation/base/unknown-value.ts'
 import type { Size } from '../shell.ts'
 import { ORIGIN } from '../wire.ts'
+import { folderOfConfined } from './find-browser.ts'
 
 export const WINDOW_CLASS = 'zolvar-agent'
 
@@ -58,14 +70,30 @@ export interface ProfileOptions {
   disableGpu?: boolean
 }
 
-/** At every start: the browser rewrites the file as it ends. */
-export function prepareProfile(profileDir: string) {
-  const folder = join(profileDir, 'Default')
-  mkdirSync(folder, { recursive: true, mode: 0o700 })
-  const file = join(folder, 'Preferences')
+/** Where the browser can write. A link leads there: what guards the user's logins follows it. */
+function placeProfile(profileDir: string): string {
+  if (!existsSync(profileDir)) rmSync(profileDir, { force: true }) // a link to a profile that went with its browser
+  mkdirSync(profileDir, { recursive: true, mode: 0o700 })
+  const folder = folderOfConfined()
+  if (folder && !lstatSync(profileDir).isSymbolicLink()) {
+    mkdirSync(folder, { recursive: true })
+    const place = mkdtempSync(join(folder, 'zolvaragent-'))
+    cpSync(profileDir, place, { recursive: true, verbatimSymlinks: true })
+    rmSync(profileDir, { recursive: true })
+    symlinkSync(place, profileDir)
+  }
+  return realpathSync(profileDir)
+}
+
+/** At every start: the browser rewrites the file as it ends. Answers the real path. */
+export function prepareProfile(profileDir: string): string {
+  const place = placeProfile(profileDir)
+  const file = join(place, 'Default', 'Preferences')
+  mkdirSync(dirname(file), { recursive: true, mode: 0o700 })
   const stored = fieldsOf(readJsonFile(file))
   for (const [group, values] of Object.entries(PREFERENCES)) stored[group] = { ...fieldsOf(stored[group]), ...values }
   writeJsonFile(file, { ...stored, credentials_enable_service: false })
+  return place
 }
 
 /** By the numbers that the system gives their kinds: NFS, SMB in its versions, 9P, Ceph, and all that programs provide. */
