@@ -1,5 +1,5 @@
-// The one door through which a phone reaches the agent: its page over HTTP, and on the same port a socket that asks for
-// the pairing token.
+// The one door through which a phone reaches the agent: its page over HTTP or HTTPS, and on the same port a socket that
+// asks for the pairing token.
 import { once } from 'node:events'
 import type { IncomingMessage, Server, ServerResponse } from 'node:http'
 import { isIPv6 } from 'node:net'
@@ -9,7 +9,7 @@ import type { RawData, WebSocket } from 'ws'
 import { codedError, failureOf } from '../../foundation/base/coded-error.ts'
 import { tokensMatch } from '../../foundation/base/same-secret.ts'
 import { codeOf, fieldsOf, messageOf, textOf } from '../../foundation/base/unknown-value.ts'
-import { MOBILE_TOKEN_FILE } from '../../foundation/home/user-data-dir.ts'
+import { MOBILE_KEY_FILE, MOBILE_TOKEN_FILE } from '../../foundation/home/user-data-dir.ts'
 import type { PhoneRequestOptions } from '../../services/cameras/phone-camera.ts'
 import { limitConnections } from '../../services/net/connection-limit.ts'
 import { lanHosts } from '../../services/net/lan-addresses.ts'
@@ -19,6 +19,7 @@ import { isOwnOrigin, keepBusy, LOST_CONNECTION, refuseUpgrade } from '../web-gu
 import { createPairedPhones, sendToPhone } from './paired-phones.ts'
 import { createPhoneCalls } from './phone-calls.ts'
 import { answerPhoneSite, pathOf } from './phone-site.ts'
+import { takeTlsToo } from './secure-door.ts'
 
 const DEFAULT_MOBILE_PORT = 17331
 /** After this long in silence the system asks whether a phone is still there. */
@@ -81,18 +82,21 @@ export class MobileBridge {
 
   readonly #agentService: AgentService
   readonly #tokenPath: string
+  readonly #keyPath: string
   readonly #log: (line: string) => void
   readonly #calls: Map<string, (params: object) => unknown>
   readonly #phones = createPairedPhones()
   /** Paired or not. */
   readonly #connections = new Set<WebSocket>()
   #server: Server | null = null
+  #turnAwayStrangers = () => {}
   #nextTry?: NodeJS.Timeout
   #token = ''
 
   constructor({ agentService, userDataPath, log = () => {} }: MobileBridgeOptions) {
     this.#agentService = agentService
     this.#tokenPath = join(userDataPath, MOBILE_TOKEN_FILE)
+    this.#keyPath = join(userDataPath, MOBILE_KEY_FILE)
     this.#log = log
     // The service checks what it is given.
     this.#calls = new Map(Object.entries(createPhoneCalls(agentService)) as [string, (params: object) => unknown][])
@@ -106,7 +110,10 @@ export class MobileBridge {
     const server = process
       .getBuiltinModule('node:http')
       .createServer({ keepAlive: true, keepAliveInitialDelay: KEEP_ALIVE_MS })
-    this.admit = limitConnections(server)
+    const carrierOf = takeTlsToo(server, this.#keyPath, this.#log)
+    const strangers = limitConnections(server)
+    this.admit = (connection) => strangers.admit(carrierOf(connection))
+    this.#turnAwayStrangers = strangers.turnAway
     server.on('request', (request, response) => {
       if (!this.extraHttp?.(request, response)) void answerPhoneSite(request, response, this.port)
     })
@@ -165,6 +172,7 @@ export class MobileBridge {
     }
     this.#server?.close()
     this.#server?.closeAllConnections()
+    this.#turnAwayStrangers()
     this.#server = null
   }
 

@@ -10,6 +10,7 @@ import { initFollowScrolling } from './frame/follow-scroll.ts'
 import { initSettings, showVersion } from './frame/settings.ts'
 import { initCamera } from './link/camera.ts'
 import { initConnection } from './link/connection.ts'
+import { unpack } from './stored.ts'
 import { initTraceSheet } from './trace/trace-sheet.ts'
 import { initMobileVoice } from './voice/voice-input.ts'
 
@@ -22,6 +23,7 @@ function keepAboveKeyboard() {
   })
 }
 
+unpack()
 initIcons()
 initDrawers()
 initSettings()

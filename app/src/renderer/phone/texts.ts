@@ -83,10 +83,14 @@ export const PHONE_TEXTS = {
   tts_no_model: ['电脑端还没配置「语音合成」模型', 'No "Speech synthesis" model configured on the computer'],
 
   camera_capturing: ['Zolvar正在拍一张…', 'Zolvar is taking a photo…'],
-  camera_unsupported: [
-    '当前环境不能拍照：请用Zolvar App 打开，或在 https 页面里使用',
-    'Camera unavailable here: open this in the Zolvar app, or use an https page',
+  camera_unsupported: ['当前页面用不了相机', 'This page has no camera'],
+
+  secure_page: [
+    '浏览器只让加密的页面使用麦克风和相机。打开加密页面时，浏览器会警告连接不安全，因为证书是你的电脑自己签的：点「高级」或「显示详细信息」，再选择继续访问。',
+    'Browsers lend the microphone and camera only to encrypted pages. Yours will warn you of this one, because your computer vouches for itself: tap “Advanced” or “Show details”, and go on to the page.',
   ],
+  secure_page_cancel: ['取消', 'Cancel'],
+  secure_page_open: ['打开加密页面', 'Open it'],
 } satisfies Record<string, [chinese: string, english: string]>
 
 export type TextKey = keyof typeof PHONE_TEXTS

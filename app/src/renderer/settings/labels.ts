@@ -63,8 +63,8 @@ export const SETTINGS_LABELS = {
   ],
   perm_camera: ['启用手机摄像头', 'Phone camera'],
   perm_camera_hint: [
-    '让 Agent 通过手机摄像头看一眼现实世界（桌上的东西、你本人、现场），一次一张、不常开；每次拍摄手机上都会显示提示。默认关。',
-    'Lets the agent look at the real world through your phone’s camera, one picture at a time. The phone shows a notice for each. Off by default.',
+    '让 Agent 通过手机摄像头看一眼现实世界（桌上的东西、你本人、现场），一次一张、不常开；每次拍摄手机上都会显示提示，第一次会先请你打开加密页面。默认关。',
+    'Lets the agent look at the real world through your phone’s camera, one picture at a time. The phone shows a notice for each, and before the first asks you to open an encrypted page. Off by default.',
   ],
   perm_lsp: ['启用 LSP 诊断注入', 'Diagnostics from language servers'],
   perm_lsp_hint: [

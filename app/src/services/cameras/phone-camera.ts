@@ -5,6 +5,7 @@ import { normalizeVisionImageMime } from '../../foundation/llm/outbound-images.t
 import { cameraFailure, MAX_BASE64_CHARS, photoEdge } from './photo.ts'
 
 export const CAMERA_CAPABILITY = 'camera'
+const CAPTURE = 'camera.capture'
 
 export interface PhoneRequestOptions {
   capability?: string
@@ -21,7 +22,7 @@ export type CameraFacing = 'user' | 'environment'
 
 const NO_PHONE = cameraFailure(
   'CAMERA_NO_DEVICE',
-  '手机端没有连上，所以看不到画面。请让用户在手机上打开Zolvar App 并连到这台电脑后再试；在此之前不要假设自己看到过任何画面。',
+  '手机端没有连上，所以看不到画面。请让用户用手机浏览器扫码打开手机页面（电脑窗口标题栏的「连接」）后再试；在此之前不要假设自己看到过任何画面。',
 )
 
 const BRIDGE_ERROR_MAP = new Map(
@@ -33,7 +34,7 @@ const BRIDGE_ERROR_MAP = new Map(
     ),
     CAMERA_DENIED: cameraFailure(
       'CAMERA_DENIED',
-      '用户在手机上拒绝了相机权限（或系统里把这个权限关了），所以没有拍到。重试没有用：请让用户在手机「设置 → 应用 → Zolvar → 权限」里允许相机。',
+      '用户在手机上拒绝了相机权限（或系统里把这个权限关了），所以没有拍到。重试没有用：请让用户在手机浏览器的网站设置里（或系统设置里给浏览器）允许相机。',
     ),
     CAMERA_BUSY: cameraFailure(
       'CAMERA_BUSY',
@@ -50,7 +51,7 @@ const OWN_FAILURES = {
   CAMERA_UNAVAILABLE:
     '这台机器没有手机桥，无法调用手机摄像头。请改用其它方式（例如让用户描述，或用 computer 看屏幕）。',
   CAMERA_NO_BRIDGE:
-    '手机连着，但这个手机页面拿不到摄像头（浏览器直接打开 http 页面时属于非安全上下文）。请让用户用Zolvar App 打开手机端，或改用文字描述。',
+    '手机连着，但浏览器只让加密的页面使用摄像头。手机上会弹出打开加密页面的提示（没看到就点一下麦克风按钮）：请让用户照着打开后再拍，或改用文字描述。',
   CAMERA_BUSY: '上一次拍照还没有回来，这次没有拍。等它返回后再决定要不要再看，不要并发连拍。',
   CAMERA_EMPTY: '手机端回了空图（相机可能刚被唤醒还没出帧）。再拍一次通常就好。',
   CAMERA_TOO_LARGE: '手机回传的这张图太大（超过单张上限），没有进入视觉通道。让用户把手机拿远一点或降低画质后重拍。',
@@ -100,13 +101,17 @@ export function createPhoneCameraSource({ getBridge }: { getBridge?: () => Phone
   async function capture({ focus, maxEdge, timeoutMs }: { focus?: unknown; maxEdge?: number; timeoutMs?: number }) {
     const bridge = getBridge?.()
     if (!bridge) return ownFailure('CAMERA_UNAVAILABLE')
-    if (!bridge.hasClient(CAMERA_CAPABILITY)) return bridge.hasClient('') ? ownFailure('CAMERA_NO_BRIDGE') : NO_PHONE
+    if (!bridge.hasClient('')) return NO_PHONE
+    if (!bridge.hasClient(CAMERA_CAPABILITY)) {
+      bridge.request(CAPTURE, {}, {}).catch(() => {}) // the phone then offers its user the page that has one
+      return ownFailure('CAMERA_NO_BRIDGE')
+    }
     if (inFlight) return ownFailure('CAMERA_BUSY')
     inFlight = true
     try {
       const wanted = { facing: facingForFocus(focus), maxEdge: photoEdge(maxEdge) }
       const options = { capability: CAMERA_CAPABILITY, timeoutMs }
-      return normalizeCapture(await bridge.request('camera.capture', wanted, options))
+      return normalizeCapture(await bridge.request(CAPTURE, wanted, options))
     } catch (error) {
       return describeBridgeError(error)
     } finally {

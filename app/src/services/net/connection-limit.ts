@@ -7,7 +7,7 @@ const MAX_STRANGERS = 256
 
 /**
  * Whoever comes to a full door is let in for the oldest connection of the address that has the most: no few machines can
- * shut the others out. Call the answer with a connection that has logged in.
+ * shut the others out.
  */
 export function limitConnections(server: Server) {
   const strangers = new Map<Duplex, string | undefined>()
@@ -20,5 +20,12 @@ export function limitConnections(server: Server) {
     strangers.delete(oldest!)
     oldest!.destroy()
   })
-  return (socket: Duplex) => void strangers.delete(socket)
+  return {
+    /** Call it with a connection that has logged in. */
+    admit: (socket: Duplex) => void strangers.delete(socket),
+    /** Ends all others. */
+    turnAway() {
+      for (const socket of strangers.keys()) socket.destroy()
+    },
+  }
 }

@@ -1,10 +1,11 @@
 // The key by which this machine is known to the others, and how TLS proves who has one. There are no authorities: whoever
 // accepts a certificate compares its key with the id that it expects.
-import { createHash, createPrivateKey, createPublicKey, generateKeyPairSync, type KeyObject } from 'node:crypto'
+import { createHash, createPrivateKey, createPublicKey, type KeyObject } from 'node:crypto'
 import { existsSync, readFileSync } from 'node:fs'
 import type { TLSSocket } from 'node:tls'
 import { atomicWriteFileSync } from '../../foundation/base/atomic-file.ts'
 import { withFileLock } from '../../foundation/base/file-lock.ts'
+import { certificateFor, newPrivateKey } from '../net/own-tls.ts'
 
 export type PeerKey = ReturnType<typeof loadPeerKey>
 
@@ -32,24 +33,7 @@ function readKey(file: string) {
 }
 
 /** TLS wants one. It says nothing but the key, and never ends. */
-async function certificateOf(pem: string) {
-  await import('reflect-metadata') // without it the next one fails
-  const { X509CertificateGenerator } = await import('@peculiar/x509')
-  const algorithm = { name: 'ECDSA', namedCurve: 'P-256', hash: 'SHA-256' }
-  const privateKey = createPrivateKey(pem)
-  const keys = {
-    privateKey: privateKey.toCryptoKey(algorithm, false, ['sign']),
-    publicKey: createPublicKey(privateKey).toCryptoKey(algorithm, true, ['verify']),
-  }
-  const certificate = await X509CertificateGenerator.createSelfSigned({
-    name: 'CN=peer',
-    notBefore: new Date(0),
-    notAfter: new Date('9999-12-31T23:59:59Z'),
-    signingAlgorithm: algorithm,
-    keys,
-  })
-  return certificate.toString('pem')
-}
+const NOTHING_BUT_THE_KEY = { name: 'CN=peer', notBefore: new Date(0), notAfter: new Date('9999-12-31T23:59:59Z') }
 
 /** `beforeFirst` runs once, whichever program makes the key. */
 export function loadPeerKey(file: string, beforeFirst: () => void) {
@@ -57,8 +41,7 @@ export function loadPeerKey(file: string, beforeFirst: () => void) {
 
   function makeKey() {
     beforeFirst()
-    const { privateKey } = generateKeyPairSync('ec', { namedCurve: 'P-256' })
-    const pem = String(privateKey.export({ type: 'pkcs8', format: 'pem' }))
+    const pem = newPrivateKey()
     write(pem)
     return pem
   }
@@ -69,7 +52,7 @@ export function loadPeerKey(file: string, beforeFirst: () => void) {
     /** For either end of a connection. The certificate is made at the first one, and kept beside the key. */
     async tls() {
       if (!pem.includes('CERTIFICATE')) {
-        pem = `${pem}${await certificateOf(pem)}\n`
+        pem = `${pem}${await certificateFor(pem, NOTHING_BUT_THE_KEY)}\n`
         write(pem)
       }
       return {

@@ -8,6 +8,7 @@ import type { RawData, WebSocket } from 'ws'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { createAllowance } from '../net/allowance.ts'
 import { limitConnections } from '../net/connection-limit.ts'
+import { awaitFirstByte } from '../net/own-tls.ts'
 import type { PeerBase } from './events.ts'
 import { isProvable } from './peer-id.ts'
 import { provedId } from './peer-key.ts'
@@ -43,8 +44,6 @@ const BYTES_CHECK_MS = 50
 const MAX_CHAR_BYTES = 6
 /** Answers that a client leaves unread. */
 const MAX_BACKLOG_BYTES = 256 * 1024
-/** The first byte of a TLS connection, and of no other that is served here. */
-const TLS_HANDSHAKE = 0x16
 
 interface Caller {
   stream: Socket | TLSSocket
@@ -82,9 +81,8 @@ export function createPeerServer(
   let server: Server | undefined
   let boundPort = 0
 
-  /** Plain connections and TLS come through the same port. Either may be reset before it has said anything. */
+  /** Plain connections and TLS come through the same port. */
   function admit(socket: Socket) {
-    socket.on('error', () => socket.destroy())
     const host = socket.remoteAddress ?? ''
     if (!strangers.take(host)) return void socket.destroy()
     const deadline = setTimeout(() => hangUp(caller, 4001, 'auth timeout'), AUTH_TIMEOUT_MS).unref()
@@ -102,11 +100,8 @@ export function createPeerServer(
       clearInterval(bytesCheck)
       callers.delete(caller)
     })
-    socket.once('readable', () => {
-      const first: Buffer | null = socket.read(1)
-      if (!first) return
-      socket.unshift(first)
-      if (first[0] === TLS_HANDSHAKE) caller.stream = secure(socket)
+    awaitFirstByte(socket, (isTls) => {
+      if (isTls) caller.stream = secure(socket)
       http.emit('connection', caller.stream)
     })
   }

@@ -3,6 +3,7 @@ import { readFileSync, statSync, writeFileSync } from 'node:fs'
 import { get } from 'node:http'
 import { connect, type Socket } from 'node:net'
 import { join } from 'node:path'
+import { connect as connectTls } from 'node:tls'
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { AgentService } from '../../../src/entrances/agent-service.ts'
 import { MobileBridge } from '../../../src/entrances/mobile/mobile-bridge.ts'
@@ -29,8 +30,8 @@ function createBridge({ host = ownLoopbackAddress(), port = 'none', userDataPath
   onTestFinished(() => bridge.stop())
   const socketUrl = `ws://${host}:${bridge.port}/ws`
 
-  async function pair(capabilities: unknown = []) {
-    const phone = await openSocket(socketUrl)
+  async function pair(capabilities: unknown = [], url = socketUrl) {
+    const phone = await openSocket(url, { rejectUnauthorized: false })
     expect(await phone.ask({ type: 'auth', token: bridge.getInfo().token, capabilities })).toMatchObject({
       type: 'auth_ok',
       data: { ok: true, mode: 'lan', active: [] },
@@ -91,17 +92,40 @@ test('serves the page and nothing beside it', async () => {
   }
 })
 
+test('takes https on the same port, and shows one certificate for as long as it holds', async () => {
+  const userDataPath = tempDir()
+  async function shown() {
+    const { bridge, host } = createBridge({ userDataPath })
+    await bridge.start()
+    const phones = [0, 1].map(() => connectTls({ host, port: bridge.port, rejectUnauthorized: false }))
+    await Promise.all(phones.map((phone) => once(phone, 'secureConnect')))
+    const [certificate, other] = phones.map((phone) => phone.getPeerX509Certificate()!)
+    expect(other!.fingerprint256).toBe(certificate!.fingerprint256)
+    for (const phone of phones) phone.destroy()
+    bridge.stop()
+    return certificate!
+  }
+  const { fingerprint256, subjectAltName, validFromDate, validToDate } = await shown()
+  expect(subjectAltName).toMatch(/DNS:localhost$/)
+  expect(Number(validToDate) - Number(validFromDate)).toBe(800 * 24 * 60 * 60 * 1000)
+  expect((await shown()).fingerprint256).toBe(fingerprint256)
+  const file = join(userDataPath, 'mobile-bridge.key')
+  expect(statSync(file).mode & 0o777).toBe(0o600)
+  writeFileSync(file, readFileSync(file, 'utf8').replace(/^-.*\n/, '')) // damaged
+  expect((await shown()).fingerprint256).not.toBe(fingerprint256)
+})
+
 test('machines that only hold connections get so many, and shut no phone out', async () => {
-  const { bridge, host, pair } = createBridge()
+  const { bridge, host, socketUrl, pair } = createBridge()
   await bridge.start()
-  const paired = await pair()
+  const paired = [await pair(), await pair([], socketUrl.replace('ws:', 'wss:'))]
   const sockets = Array.from({ length: 300 }, (_, at) =>
     connect({ port: bridge.port, host, localAddress: `127.0.9.${1 + (at % 4)}` }).on('error', () => {}),
   )
   onTestFinished(() => sockets.forEach((socket) => void socket.destroy()))
   const isEnded = (socket: Socket) => socket.closed || socket.readableEnded || socket.destroyed
   await expect.poll(() => sockets.filter((socket) => !isEnded(socket.resume())).length).toBe(256)
-  for (const phone of [await pair(), paired])
+  for (const phone of [await pair(), ...paired])
     expect(await phone.ask({ type: 'call', method: 'sessions.list' })).toMatchObject({ ok: true })
 })
 

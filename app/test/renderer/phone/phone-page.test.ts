@@ -538,6 +538,39 @@ test('a phone is told when a goal stands still, as it does while the changes of 
   await until(() => phone.page.evaluate('window.told')).toEqual([expect.stringContaining('在电脑上确认'), 'Round one'])
 })
 
+test('a phone gets to its microphone and camera over https, and takes along what it keeps', async () => {
+  const look = { toolCalls: [{ name: 'camera_look', args: {} }] }
+  const app = await startDesktop([look, { text: 'Saw nothing' }, look, { text: 'Saw it' }])
+  await app.page.evaluate('zolvia.setPermissions({ camera: true })')
+  const { page, shows, send } = await startPhone(await pairingAddress(app), { isElsewhere: true })
+  await shows('#messages', '这条会话还没有消息')
+  await page.tap('#settings-open')
+  await page.tap('[value="en"]')
+  await page.tap('#settings-close')
+  await send('Look')
+  await shows('[data-message-id]', 'Saw nothing')
+  expect(photoGivenTo(app)).toMatchObject({ ok: false, errorCode: 'CAMERA_NO_BRIDGE' })
+  await page.tap('#secure-page button')
+
+  await page.fill('#input', 'Look again')
+  await page.tap('#voice-toggle')
+  await page.tap('#secure-page-open')
+  await page.click('#details-button') // the browser's warning
+  await page.click('#proceed-link')
+  await shows('.msg-meta', /^You · /)
+  expect(await page.inputValue('#input')).toBe('Look again')
+  await page.tap('#send')
+  await shows('[data-message-id]', 'Saw it')
+  expect(photoGivenTo(app)).toMatchObject({ ok: true })
+  await page.tap('#voice-toggle')
+  await shows('#composer-voice-timer', /0:0[1-9]/)
+  await page.tap('#composer-voice-cancel')
+
+  await app.restart()
+  await page.reload() // without another warning
+  await shows('.msg-meta', /^You · /)
+})
+
 test('a camera that gives no picture does not stay on', async () => {
   const app = await startDesktop([{ toolCalls: [{ name: 'camera_look', args: {} }] }, { text: 'Saw nothing' }])
   await app.page.evaluate('zolvia.setPermissions({ camera: true })')

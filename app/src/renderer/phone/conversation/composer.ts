@@ -6,6 +6,7 @@ import { $ } from '../../ui/dom.ts'
 import { showFailure, showToast } from '../frame/toast.ts'
 import { t } from '../language.ts'
 import { call } from '../link/connection.ts'
+import { DRAFT_KEY } from '../stored.ts'
 import {
   appendOptimisticUserMessage,
   isStoredIn,
@@ -24,9 +25,6 @@ import {
   shownSessionId,
   showSession,
 } from './sessions.ts'
-
-/** Of this tab, and as long as it is open. Phones drop pages that are out of sight, and reconnecting loads the page anew. */
-const DRAFT_KEY = 'zolvar.mobile.draft'
 
 const MESSAGES_READ = 200
 

@@ -10,6 +10,7 @@ import { photoEdge } from '../../../services/cameras/photo.ts'
 import { showToast } from '../frame/toast.ts'
 import { t } from '../language.ts'
 import { phoneApp } from './phone-app.ts'
+import { offerSecurePage } from './secure-page.ts'
 
 /** Shorter than the computer's own wait. */
 const CAMERA_CAPTURE_TIMEOUT_MS = 18_000
@@ -96,7 +97,10 @@ const refusal = (code: string, message: string): Outcome => ({ ok: false, error:
 export async function answerRequest(method: string, params: object): Promise<Outcome> {
   if (method !== 'camera.capture') return refusal('UNKNOWN_METHOD', `未知方法: ${method}`)
   const capture = wayToCapture()
-  if (!capture) return refusal('CAMERA_NO_BRIDGE', t('camera_unsupported'))
+  if (!capture) {
+    if (!isSecureContext) offerSecurePage()
+    return refusal('CAMERA_NO_BRIDGE', t('camera_unsupported'))
+  }
   const asked = fieldsOf(params)
   const facing = asked.facing === 'user' ? 'user' : 'environment'
   showToast(t('camera_capturing'))

@@ -9,6 +9,7 @@ import { isTaskRunning } from '../conversation/run-state.ts'
 import { showToast } from '../frame/toast.ts'
 import { t } from '../language.ts'
 import { call } from '../link/connection.ts'
+import { offerSecurePage } from '../link/secure-page.ts'
 import { stored } from '../stored.ts'
 
 const WAVE = { count: 10, lowestScale: 0.17 }
@@ -92,6 +93,7 @@ async function dictate() {
 
 async function startVoiceRecording() {
   if (isTaskRunning()) return showToast(t('voice_task_busy'))
+  if (!isSecureContext) return offerSecurePage()
   if (!hasMicrophoneCapture()) return showToast(t('voice_mic_unsupported'))
   end = new AbortController()
   enterPhase('opening')
