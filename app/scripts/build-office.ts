@@ -2,10 +2,14 @@
 import { rmSync } from 'node:fs'
 import path from 'node:path'
 import { APP_ROOT } from '../src/foundation/base/app-root.ts'
-import { isUnchangedSince, rememberSources } from './build-stamp.ts'
+import { isUnchangedSince, rememberSources, sourcesIn } from './build-stamp.ts'
 
 const folder = path.join(APP_ROOT, 'build/office')
 const stamp = path.join(APP_ROOT, 'build/office.json')
+
+/** Whose licences travel along. By their folders below `node_modules`. */
+export const packagesInOffice = () =>
+  sourcesIn(stamp).flatMap((file) => /node_modules\/((?:.*node_modules\/)?(?:@[^/]+\/)?[^/]+)/.exec(file)?.[1] ?? [])
 
 export async function buildOffice() {
   if (isUnchangedSince(stamp)) return

@@ -14,6 +14,8 @@ export function isUnchangedSince(stamp: string) {
   return sources.length > 0 && sources.every(isUnchanged)
 }
 
+export const sourcesIn = (stamp: string) => Object.keys(fieldsOf(readJsonFile(stamp)))
+
 export function rememberSources(stamp: string, { inputs }: Metafile, script: string) {
   const files = [...Object.keys(inputs), path.relative(APP_ROOT, script)]
   writeJsonFile(stamp, Object.fromEntries(files.map((file) => [file, changedAt(file)])))

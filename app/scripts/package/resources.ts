@@ -1,11 +1,12 @@
 // The folder `resources` of an installed program: all that is the same whichever launcher starts it.
-import { existsSync, globSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { dirname, join, relative } from 'node:path'
 import { APP_ROOT } from '../../src/foundation/base/app-root.ts'
 import { APP_VERSION } from '../../src/foundation/base/app-version.ts'
 import { bundleRecordOf, currentBundleOf } from '../../src/foundation/base/run-program.ts'
 import { REMOTE_PACK_DIR_NAME } from '../../src/foundation/core-client/core-bridge-path.ts'
 import { BUILT_PACK_ROOT, INSTALLED_PACK_REL } from '../../src/services/mcp/packages/bundled-launch.ts'
+import { packagesInOffice } from '../build-office.ts'
 import { PROGRAMS } from '../build-programs.ts'
 import { type Contents, filesIn, type Item, moved } from './contents.ts'
 import { installDependencies, REPOSITORY, type System } from './dependencies.ts'
@@ -20,7 +21,7 @@ export function runtimeArguments(at: (path: string) => string, entry: string): s
   return ['--use-system-ca', '--preserve-symlinks', at('app/src/foundation/base/run-program.ts'), entry]
 }
 
-const BUILT_FOLDERS = ['renderer', 'phone', 'injected']
+const BUILT_FOLDERS = ['renderer', 'phone', 'injected', 'office']
 /** Built into the pages or the MCP server, or the runtime itself. The others bring their licences in their own folders. */
 const LICENSED_APART = [
   'monaco-editor',
@@ -73,14 +74,18 @@ function applicationFiles(): Contents {
 }
 
 function licences(): Contents {
-  const files = LICENSED_APART.flatMap((name) => {
-    const cwd = join(REPOSITORY, 'node_modules', name)
-    const found = globSync('{LICENSE,ThirdPartyNotices}*', { cwd })
+  const files = [...new Set([...LICENSED_APART, ...packagesInOffice()])].flatMap((name) => {
+    const folder = join(REPOSITORY, 'node_modules', name)
+    const names = readdirSync(folder)
+    const found = names.filter((file) => /licen[cs]e|notice/i.test(file))
+    if (!found.length) found.push(...names.filter((file) => /^readme/i.test(file) && hasLicence(join(folder, file))))
     if (!found.length) throw new Error(`${name} has no licence file`)
-    return found.map((file): [string, Item] => [join(name, file), { from: join(cwd, file) }])
+    return found.map((file): [string, Item] => [join(name, file), { from: join(folder, file) }])
   })
   return new Map(files)
 }
+
+const hasLicence = (file: string) => readFileSync(file, 'utf8').includes('Permission is hereby granted')
 
 export async function collectResources(system: System): Promise<Contents> {
   const modules = join(await installDependencies(system), 'node_modules')
