@@ -7,7 +7,7 @@ import type { InvokeRpc } from '../../gateway/methods.ts'
 import type { SettledJobReport } from '../../services/commands/process-handles.ts'
 import { addressWithoutKey } from '../../services/mcp/config/server-config.ts'
 import type { SkillEnabledMap } from '../../services/skills/taxonomy.ts'
-import { isSkillEnabled } from '../../services/skills/taxonomy.ts'
+import { isSkillEnabled, USER_CATEGORY } from '../../services/skills/taxonomy.ts'
 import { renderSessionGoalBlock } from '../goals/goal-blocks.ts'
 import { loadGoal } from '../goals/session-goal.ts'
 import { askerOf, strangerIn } from '../turn/session-turns.ts'
@@ -20,6 +20,8 @@ const SETTLED_JOBS_TAIL_BYTES = 1200
 const SETTLED_JOBS_TIMEOUT_MS = 4000
 const COMMAND_MAX_CHARS = 120
 const SKILL_DESCRIPTION_MAX_CHARS = 320
+/** However many the user has: among them are those that make documents. */
+const PREINSTALLED_MIN = 3
 
 // ---- Background jobs that ended ----------------------------------------------------------------------------------
 
@@ -127,6 +129,8 @@ export interface SkillEntry {
   skillPath?: string
   dir?: string
   defaultEnabled?: boolean
+  /** It came with the program. */
+  builtin?: boolean
   /** `changed`: differs from what was installed. */
   integrity?: string
   installSource?: string | null
@@ -155,20 +159,25 @@ interface SkillSelection {
   skills: RecalledSkill[]
 }
 
+/** The user's own are always among them, unless they fill the list: a request such as "go on" has none of their words. */
 async function selectSkills(
   enabled: SkillEntry[],
   { recall }: SkillSource,
   query: string,
   limit: number,
-): Promise<SkillSelection | null> {
+): Promise<SkillSelection> {
   if (enabled.length <= limit) return { label: `全部已启用 · ${enabled.length} 项`, skills: enabled }
-  if (!recall || !query) return null
+  const { own = [], others = [] } = Object.groupBy(enabled, ({ builtin }) => (builtin ? 'others' : 'own'))
+  const [listed, rest, room] =
+    own.length <= limit ? [own, others, Math.max(limit - own.length, PREINSTALLED_MIN)] : [[], enabled, limit]
+  if (!recall || !query) return { label: `${USER_CATEGORY} · ${listed.length} 项`, skills: listed }
   try {
-    const { mode, embeddingModel, skills } = await recall({ query, enabledIds: enabled.map(({ id }) => id), limit })
+    const { mode, embeddingModel, skills } = await recall({ query, enabledIds: rest.map(({ id }) => id), limit: room })
     const label = mode === 'semantic' ? `语义召回 · ${embeddingModel || '向量模型'}` : '关键词召回'
-    return { label, skills: skills ?? [] }
+    return { label, skills: [...listed, ...(skills ?? [])] }
   } catch {
-    return { label: '召回失败 · 已启用降级', skills: enabled } // labelled: not a turn that needed no skill
+    // Labelled: not a turn that needed no skill.
+    return { label: '召回失败 · 已启用降级', skills: [...listed, ...rest.slice(0, room)] }
   }
 }
 
@@ -209,14 +218,11 @@ export function fetchSkillsBlock(
     const [{ skills }, map] = await Promise.all([source.scan(), readEnabledMap().catch(() => ({}))])
     const enabled = skills.filter((skill) => isSkillEnabled(map, skill))
     if (!enabled.length) return ''
-    const limit = lim.SKILL_TOTAL_COUNT
-    const selection = await selectSkills(enabled, source, (snapshot.userQuery ?? '').trim(), limit)
-    if (!selection?.skills.length) return ''
+    const selection = await selectSkills(enabled, source, (snapshot.userQuery ?? '').trim(), lim.SKILL_TOTAL_COUNT)
+    if (!selection.skills.length) return ''
     const catalog = new Map(enabled.map((skill) => [skill.id, skill]))
     const workspacePath = workspaceRootOf(snapshot)
-    const entries = selection.skills
-      .slice(0, limit)
-      .map((skill) => formatSkill({ ...catalog.get(skill.id), ...skill }, workspacePath))
+    const entries = selection.skills.map((skill) => formatSkill({ ...catalog.get(skill.id), ...skill }, workspacePath))
     return [
       `【相关技能 · 索引 · ${selection.label}】`,
       '执行前请 fs_read_file 读取 SKILL.md。',

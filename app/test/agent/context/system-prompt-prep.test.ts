@@ -262,9 +262,9 @@ test('a turn asks only for what it can use, and goes on when everything fails', 
 
 test('more skills than fit are recalled by the query, and a failed recall says so', async () => {
   const all = Array.from({ length: 20 }, (_, i) => skill(`s${String(i).padStart(2, '0')}`))
-  const blockOf = async (userQuery: string, recall?: () => Promise<object>) => {
+  const blockOf = async (userQuery: string, recall?: () => Promise<object>, known = all) => {
     const { invokeRpc } = answering({})
-    const skills = { scan: () => ({ skills: all }), enabledMap: () => ({ '/s/s00/': false }), recall }
+    const skills = { scan: () => ({ skills: known }), enabledMap: () => ({ '/s/s00/': false }), recall }
     const { turnRide } = await prepSystemPrompt({ userQuery }, { invokeRpc, skills })
     return turnRide.split('【相关技能 · 索引 · ')[1] ?? ''
   }
@@ -277,4 +277,13 @@ test('more skills than fit are recalled by the query, and a failed recall says s
   const fallback = await blockOf('lamp', () => Promise.reject(new Error()))
   expect(fallback).toMatch(/^召回失败 · 已启用降级】[^#]+### 技能：s01\n/)
   expect(fallback.match(/### 技能/g)).toHaveLength(12)
+
+  // The program's own skills don't push out the user's.
+  const mixed = all.map((one, at) => ({ ...one, builtin: at < 10 }))
+  const recalled = async () => ({ mode: 'keyword', skills: [{ id: '/s/s07/', score: 0.5 }] })
+  const namesIn = (block: string) => block.match(/(?<=### 技能：).*/g)?.join(' ')
+  const own = 's10 s11 s12 s13 s14 s15 s16 s17 s18 s19'
+  expect(namesIn(await blockOf('lamp', recalled, mixed))).toBe(`${own} s07`)
+  expect(namesIn(await blockOf(' ', recalled, mixed))).toBe(own)
+  expect(namesIn(await blockOf('lamp', () => Promise.reject(new Error()), mixed))).toBe(`${own} s01 s02 s03`)
 })

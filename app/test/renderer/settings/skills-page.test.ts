@@ -21,11 +21,14 @@ test('skills are made, installed, read, changed and deleted, in the page and by 
   const { page, model } = app
   const folder = (name: string) => join(app.home, '.zolvar/skills', name)
   const tile = (name: string) => page.locator('#skills-grid .grid-tile', { hasText: name })
+  /** The user's own come first. */
   const skillsInPrompt = () =>
-    textOfRequest(model.requests.findLast(({ body }) => body.tools)!).match(/(?<=### 技能：)\w+/g)
+    textOfRequest(model.requests.findLast(({ body }) => body.tools)!)
+      .match(/(?<=### 技能：)\w+/g)!
+      .slice(0, 2)
 
   await page.keyboard.press('Alt+K')
-  await page.getByText('未找到技能').waitFor()
+  await tile('Photos').getByText('已启用').waitFor() // it came with the program
   await page.click('#skill-catalog-open-btn')
   await page.locator('#skill-catalog-grid .grid-tile', { hasText: '1.3k 次安装' }).click({ position: { x: 20, y: 50 } })
   await page.getByText('<b>Boil</b> water').waitFor()
@@ -34,7 +37,7 @@ test('skills are made, installed, read, changed and deleted, in the page and by 
   await page.keyboard.press('Escape')
   await page.click('#skill-catalog-back')
   await tile('Tea').locator('input').click()
-  await tile('已启用').waitFor()
+  await tile('Tea').getByText('已启用').waitFor()
 
   await page.click('#skill-create-btn')
   await page.fill('#skill-create-name', 'Coffee')
