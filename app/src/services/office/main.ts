@@ -17,6 +17,7 @@ const FORMATS: Record<string, () => Promise<Format>> = {
   '.xls': excel,
   '.csv': excel,
   '.docx': async () => (await import('./word/word.ts')).word,
+  '.pptx': async () => (await import('./slides/slides.ts')).slides,
 }
 
 const endingOf = (path: string) => extname(path).toLowerCase()

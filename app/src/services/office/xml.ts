@@ -53,3 +53,18 @@ export function relationsOf(parts: Parts, name: string): Relation[] {
     }
   })
 }
+
+/** With the relation of the other part to it, and its entry in the list of contents. */
+export function removePart(parts: Parts, name: string, relation: Relation | undefined) {
+  if (!relation) return
+  const { dir, base } = posix.parse(name)
+  for (const [list, attribute, value] of [
+    [posix.join(dir, '_rels', `${base}.rels`), 'Id', relation.id],
+    ['[Content_Types].xml', 'PartName', `/${relation.target}`],
+  ] as const) {
+    const root = openPart(parts, list)!
+    for (const entry of childrenOf(root)) if (entry.getAttribute(attribute) === value) root.removeChild(entry)
+    savePart(parts, list, root)
+  }
+  parts.delete(relation.target)
+}

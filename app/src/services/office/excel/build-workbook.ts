@@ -1,15 +1,15 @@
 // Writes a new workbook: its cells with the results of their formulas, its look, and its charts.
-import { type Cell as BookCell, type CellValue, encodeCol, Workbook, type Worksheet } from '@cj-tech-master/excelts'
+import { type Cell as BookCell, encodeCol, Workbook, type Worksheet } from '@cj-tech-master/excelts'
 import { installChartSupport } from '@cj-tech-master/excelts/chart'
 import { fieldsOf, textOf } from '../../../foundation/base/unknown-value.ts'
 import { CHART_COLORS, COLORS, FONT } from '../design.ts'
 import { refuse } from '../format.ts'
-import { FORMATS, isIdentifier, readCellText, showNumber } from './cell-text.ts'
-import { calculate, storedFormula } from './formula.ts'
-import { type Cell, type Column, type Sheet, TOTALS } from './sheet-sources.ts'
+import { FORMATS, isIdentifier, showNumber } from './cell-text.ts'
+import { readEntry } from './entry.ts'
+import { calculate } from './formula.ts'
+import { type Column, type Sheet, TOTALS } from './sheet-sources.ts'
 
 const MAX_SHEET_NAME_CHARS = 31
-const MAX_CELL_CHARS = 32_767
 const MAX_COLUMN_CHARS = 50
 const WIDTH_OF_BOLD = 1.15
 const LINE_POINTS = 17
@@ -83,22 +83,6 @@ function addHighlights(sheet: Worksheet, { header, highlight = {} }: Column, fir
   if (rules.length) sheet.addConditionalFormatting({ ref: range, rules })
 }
 
-const DATE_FORMULA = /^=(DATE|TODAY|EDATE|EOMONTH|WORKDAY|WORKDAY\.INTL)\(/i
-
-function enteredValue(written: Cell, isText: boolean, place: string): { value: CellValue; numFmt?: string } {
-  if (typeof written !== 'string') return { value: isText && written !== null ? String(written) : written }
-  if (written.length > MAX_CELL_CHARS) refuse(`${place}的文字超过 ${MAX_CELL_CHARS} 个字符，Excel 放不下`)
-  if (written.startsWith("'")) return { value: written.slice(1) }
-  if (written.startsWith('='))
-    return {
-      value: { formula: storedFormula(written, place) },
-      numFmt: DATE_FORMULA.test(written) ? FORMATS.date : undefined,
-    }
-  if (isText) return { value: written }
-  const { value, format } = readCellText(written)
-  return { value, numFmt: format }
-}
-
 function fillSheet(sheet: Worksheet, { columns, rows }: Sheet) {
   if (columns.length) sheet.addRow(columns.map(({ header }) => header))
   const first = sheet.rowCount + 1
@@ -112,10 +96,10 @@ function fillSheet(sheet: Worksheet, { columns, rows }: Sheet) {
     for (const [index, given] of written.entries()) {
       const number = first + index
       const filled = typeof given === 'string' ? given.replaceAll('{row}', String(number)) : given
-      const { value, numFmt } = enteredValue(filled, isText, `${sheet.name}!${letter}${number}`)
+      const entry = readEntry(filled, isText, `${sheet.name}!${letter}${number}`)
       const cell = sheet.getCell(number, at + 1)
-      cell.value = value
-      const shown = isText ? FORMATS.text : (format ?? numFmt)
+      cell.value = entry.formula ? { formula: entry.formula } : entry.value
+      const shown = isText ? FORMATS.text : (format ?? entry.format)
       if (shown) cell.numFmt = shown
     }
     const range = `${letter}${first}:${letter}${first + rows.length - 1}`

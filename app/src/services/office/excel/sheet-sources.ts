@@ -4,10 +4,8 @@ import type { Tokens } from 'marked'
 import { isRecord, listOf, messageOf, textOf } from '../../../foundation/base/unknown-value.ts'
 import { type Input, refuse } from '../format.ts'
 import { type ChartType, chartOf, chartTypeOf, plainText, readMarkdown } from '../markdown.ts'
+import { type Cell, readCell } from './entry.ts'
 import { openTables } from './table-file.ts'
-
-/** A text that begins with `=` is a formula, and one that begins with `'` is the text behind it, as in every workbook. */
-export type Cell = string | number | boolean | null
 
 /** The functions of `SUBTOTAL`, which leaves out the rows that a filter hides. */
 export const TOTALS = { sum: 109, average: 101, count: 103, max: 104, min: 105 }
@@ -51,15 +49,6 @@ function readColumn(written: unknown, place: string): Column {
   if (column.total && !TOTALS[column.total])
     refuse(`${place}的 total 只能是 ${Object.keys(TOTALS).join(' ')}，不是 ${column.total}`)
   return column
-}
-
-function readCell(value: unknown, place: string): Cell {
-  if (value === undefined || value === null) return null
-  if (typeof value === 'number' && Number.isInteger(value) && !Number.isSafeInteger(value))
-    refuse(`${place}的 ${value} 太长，末尾的数字已经不准：把它写成带引号的文本`)
-  return ['string', 'number', 'boolean'].includes(typeof value)
-    ? (value as Cell)
-    : refuse(`${place}里有不是文本、数字的内容：${JSON.stringify(value)}`)
 }
 
 function readSheet(written: Record<string, unknown>, name: string): Sheet {

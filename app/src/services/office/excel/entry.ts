@@ -1,0 +1,41 @@
+// What somebody enters into a cell: a value, a text that means one, or a formula.
+import { refuse } from '../format.ts'
+import { FORMATS, readCellText } from './cell-text.ts'
+import { storedFormula } from './formula.ts'
+
+/** A text that begins with `=` is a formula, and one that begins with `'` is the text behind it, as in every workbook. */
+export type Cell = string | number | boolean | null
+
+const MAX_CHARS = 32_767
+
+export function readCell(value: unknown, place: string): Cell {
+  if (value === undefined || value === null) return null
+  if (typeof value === 'number' && Number.isInteger(value) && !Number.isSafeInteger(value))
+    refuse(`${place}的 ${value} 太长，末尾的数字已经不准：把它写成带引号的文本`)
+  if (typeof value === 'string' && value.length > MAX_CHARS)
+    refuse(`${place}的文字超过 ${MAX_CHARS} 个字符，Excel 放不下`)
+  return ['string', 'number', 'boolean'].includes(typeof value)
+    ? (value as Cell)
+    : refuse(`${place}里有不是文本、数字的内容：${JSON.stringify(value)}`)
+}
+
+export interface Entry {
+  value: Cell
+  formula?: string
+  /** The number format that it asks for. */
+  format?: string
+}
+
+const DATE_FORMULA = /^=(DATE|TODAY|EDATE|EOMONTH|WORKDAY|WORKDAY\.INTL)\(/i
+
+export function readEntry(cell: Cell, isText: boolean, place: string): Entry {
+  if (typeof cell !== 'string') return { value: isText && cell !== null ? String(cell) : cell }
+  if (cell.startsWith("'")) return { value: cell.slice(1) }
+  if (cell.startsWith('='))
+    return {
+      value: null,
+      formula: storedFormula(cell, place),
+      format: DATE_FORMULA.test(cell) ? FORMATS.date : undefined,
+    }
+  return isText ? { value: cell } : readCellText(cell)
+}

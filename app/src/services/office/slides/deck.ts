@@ -1,0 +1,158 @@
+// What is on each slide, as the Markdown behind them says.
+import type { Token, Tokens } from 'marked'
+import type { Input } from '../format.ts'
+import { type Chart, chartOf, type Picture, plainText, readMarkdown, readPicture } from '../markdown.ts'
+
+export interface Run {
+  text: string
+  bold?: boolean
+  italic?: boolean
+  strike?: boolean
+  isCode?: boolean
+  href?: string
+}
+
+/** A paragraph. */
+export interface Line {
+  runs: Run[]
+  level: number
+  mark?: 'bullet' | 'number'
+  isHeading?: boolean
+  isQuote?: boolean
+}
+
+export type Visual =
+  | { kind: 'picture'; picture: Picture; text: string }
+  | { kind: 'chart'; chart: Chart }
+  | { kind: 'table'; rows: Run[][][] }
+
+/** Texts and pictures that stay together. */
+export interface Block {
+  lines: Line[]
+  visuals: Visual[]
+}
+
+export interface Slide {
+  kind: 'cover' | 'section' | 'content'
+  title: string
+  /** Above the columns. */
+  lead: Block
+  /** One for each smaller heading. */
+  columns: Block[]
+  notes: string[]
+}
+
+/** Narrower ones hold no text that can be read from afar. */
+const MAX_COLUMNS = 3
+
+/** The speaker's notes. */
+const COMMENT = /<!--([\s\S]*?)-->/g
+
+const emptyBlock = (): Block => ({ lines: [], visuals: [] })
+export const isEmpty = ({ lines, visuals }: Block) => !lines.length && !visuals.length
+
+function runsOf(tokens: Token[] = [], style: Omit<Run, 'text'> = {}): Run[] {
+  return tokens.flatMap((token): Run[] => {
+    if (token.type === 'strong') return runsOf(token.tokens, { ...style, bold: true })
+    if (token.type === 'em') return runsOf(token.tokens, { ...style, italic: true })
+    if (token.type === 'del') return runsOf(token.tokens, { ...style, strike: true })
+    if (token.type === 'link') return runsOf(token.tokens, { ...style, href: token.href })
+    if (token.type === 'image') return []
+    if (token.type === 'codespan') return [{ ...style, text: token.text, isCode: true }]
+    if ('tokens' in token && token.tokens) return runsOf(token.tokens, style)
+    return [{ ...style, text: plainText([token]) }]
+  })
+}
+
+/** Line breaks of the writer are paragraphs of their own. */
+function linesOf(runs: Run[], look: Omit<Line, 'runs'>): Line[] {
+  const lines: Line[] = [{ ...look, runs: [] }]
+  for (const run of runs)
+    for (const [at, text] of run.text.split('\n').entries()) {
+      if (at) lines.push({ ...look, mark: undefined, runs: [] })
+      if (text) lines.at(-1)!.runs.push({ ...run, text })
+    }
+  return lines.filter(({ runs: [...words] }) => words.some(({ text }) => text.trim()))
+}
+
+function listLines({ items, ordered }: Tokens.List, level: number): Line[] {
+  const mark = ordered ? 'number' : 'bullet'
+  return items.flatMap((item) =>
+    item.tokens.flatMap((token) =>
+      token.type === 'list'
+        ? listLines(token as Tokens.List, level + 1)
+        : linesOf(runsOf('tokens' in token ? token.tokens : [token]), { level, mark }),
+    ),
+  )
+}
+
+async function addTo(block: Block, token: Token, source: Input) {
+  const chart = chartOf(token)
+  if (chart) block.visuals.push({ kind: 'chart', chart })
+  else if (token.type === 'table') {
+    const { header, rows } = token as Tokens.Table
+    block.visuals.push({ kind: 'table', rows: [header, ...rows].map((row) => row.map((cell) => runsOf(cell.tokens))) })
+  } else if (token.type === 'list') block.lines.push(...listLines(token as Tokens.List, 0))
+  else if (token.type === 'blockquote')
+    for (const inner of token.tokens ?? [])
+      block.lines.push(...linesOf(runsOf('tokens' in inner ? inner.tokens : []), { level: 0, isQuote: true }))
+  else if (token.type === 'code') block.lines.push(...linesOf([{ text: token.text, isCode: true }], { level: 0 }))
+  else if (token.type === 'paragraph') {
+    block.lines.push(...linesOf(runsOf(token.tokens), { level: 0 }))
+    for (const image of token.tokens!.filter(({ type }) => type === 'image') as Tokens.Image[])
+      block.visuals.push({ kind: 'picture', picture: await readPicture(image.href, source), text: image.text })
+  }
+}
+
+const newSlide = (title: string): Slide => ({ kind: 'content', title, lead: emptyBlock(), columns: [], notes: [] })
+
+function merge(blocks: Block[]): Block {
+  return { lines: blocks.flatMap(({ lines }) => lines), visuals: blocks.flatMap(({ visuals }) => visuals) }
+}
+
+const isOnlyText = ({ lead, columns }: Slide) =>
+  !columns.length && !lead.visuals.length && lead.lines.every(({ mark }) => !mark)
+
+export interface Deck {
+  title: string
+  slides: Slide[]
+}
+
+/** A heading of the first or second level begins a slide, and `---` one more with the same title. */
+export async function readDeck(source: Input): Promise<Deck> {
+  const { meta, blocks } = readMarkdown(source)
+  const slides: Slide[] = []
+  let isBreak = true
+  for (const token of blocks) {
+    if (token.type === 'heading' && token.depth <= 2) {
+      slides.push(newSlide(plainText(token.tokens)))
+      isBreak = false
+      continue
+    }
+    if (token.type === 'hr') isBreak = true
+    if (token.type === 'hr' || token.type === 'space') continue
+    const notes = token.type === 'html' ? [...token.text.matchAll(COMMENT)].map(([, note]) => note!.trim()) : []
+    if (isBreak && !notes.length) slides.push(newSlide(slides.at(-1)?.title ?? meta.title ?? ''))
+    isBreak &&= notes.length > 0
+    const slide = slides.at(-1)
+    if (!slide) continue
+    slide.notes.push(...notes)
+    if (token.type === 'heading') {
+      const heading = { runs: runsOf(token.tokens), level: 0, isHeading: true }
+      slide.columns.push({ lines: [heading], visuals: [] })
+    } else await addTo(slide.columns.at(-1) ?? slide.lead, token, source)
+  }
+  for (const slide of slides) {
+    const isSplit = slide.columns.length > 1 && slide.columns.length <= MAX_COLUMNS
+    if (!isSplit) Object.assign(slide, { lead: merge([slide.lead, ...slide.columns]), columns: [] })
+    if (isEmpty(slide.lead) && !slide.columns.length) slide.kind = 'section'
+  }
+
+  const [first] = slides
+  if (first && isOnlyText(first) && (!meta.title || first.title === meta.title)) first.kind = 'cover'
+  else if (meta.title) slides.unshift({ ...newSlide(meta.title), kind: 'cover' })
+  const byline = [meta.author, meta.date].filter(Boolean).join('　')
+  if (slides[0]?.kind === 'cover')
+    for (const text of [meta.subtitle, byline]) if (text) slides[0].lead.lines.push({ runs: [{ text }], level: 0 })
+  return { title: meta.title ?? first?.title ?? '', slides }
+}

@@ -1,0 +1,8 @@
+// Presentations (.pptx).
+import type { Format } from '../format.ts'
+import { makeSlides } from './make.ts'
+
+export const slides: Format = {
+  read: async () => '',
+  make: makeSlides,
+}
