@@ -10,12 +10,12 @@ import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { type Format, type Input, type Options, readInput, refuse } from './format.ts'
 
 /** Each loads its libraries only when it is asked for. */
-const excel = async () => (await import('./excel/excel.ts')).excel
+const tables = async () => (await import('./excel/excel.ts')).tables
 
 const FORMATS: Record<string, () => Promise<Format>> = {
-  '.xlsx': excel,
-  '.xls': excel,
-  '.csv': excel,
+  '.xlsx': async () => (await import('./excel/excel.ts')).excel,
+  '.xls': tables,
+  '.csv': tables,
   '.docx': async () => (await import('./word/word.ts')).word,
   '.pptx': async () => (await import('./slides/slides.ts')).slides,
 }

@@ -1,4 +1,7 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { openParts, type Parts, packParts, partText, setPartText } from '../../../src/services/office/format.ts'
 import { startOffice } from '../../fixtures/files/office.ts'
 
 const sales = {
@@ -60,4 +63,78 @@ test('a table in GBK reads whole, or by its rows', () => {
   expect(text).toContain('B n = 8,002,000（4000 个数）')
   const [, next] = /--sheet "(名单!\d+:4001)"/.exec(text)!
   expect(office('--input', '名单.csv', '--sheet', next!)).toContain(`| ${/\d+/.exec(next!)![0]} | 张三 |`)
+})
+
+const partsOf = (path: string) => openParts({ path, bytes: readFileSync(path) })
+
+/** As the program itself would have saved it: with formulas that are shared, and the order of its calculation. */
+function saveLikeExcel(path: string) {
+  const parts = partsOf(path)
+  const edit = (name: string, ...changes: [string, string][]) =>
+    setPartText(
+      parts,
+      name,
+      changes.reduce(
+        (text, [old, next]) => {
+          expect(text).toContain(old)
+          return text.replace(old, next)
+        },
+        partText(parts, name),
+      ),
+    )
+  edit(
+    'xl/worksheets/sheet1.xml',
+    ['<f>(B2-C2)/B2</f>', '<f t="shared" ref="D2:D3" si="0">(B2-C2)/B2</f>'],
+    ['<f>(B3-C3)/B3</f>', '<f t="shared" si="0"/>'],
+    ['<pageMargins', '<mergeCells count="1"><mergeCell ref="A9:C9"/></mergeCells><pageMargins'],
+  )
+  setPartText(parts, 'xl/calcChain.xml', '<calcChain xmlns="x"><c r="D2" i="1"/></calcChain>')
+  const type = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships/calcChain'
+  edit('xl/_rels/workbook.xml.rels', [
+    '</Relationships>',
+    `<Relationship Id="rId99" Type="${type}" Target="calcChain.xml"/></Relationships>`,
+  ])
+  edit('[Content_Types].xml', ['</Types>', '<Override PartName="/xl/calcChain.xml" ContentType="x"/></Types>'])
+  writeFileSync(path, packParts(parts))
+}
+
+const changedParts = (before: Parts, after: Parts) =>
+  [...before.keys()].filter((name) => partText(before, name) !== partText(after, name))
+
+test('a change touches its cells and what is calculated from them', () => {
+  const { office, folder } = startOffice({
+    'a.json': JSON.stringify(sales),
+    '改.json': JSON.stringify({
+      D2: 0.5,
+      '销售!B3': 1200,
+      A6: [
+        ['备注', '=B4*2'],
+        ["'007", '2026-03-01'],
+      ],
+    }),
+    '错.json': '{"B9": 1}',
+  })
+  office('旧.xlsx', '--input', 'a.json')
+  saveLikeExcel(join(folder, '旧.xlsx'))
+  expect(office('新.xlsx', '--input', '旧.xlsx', '--input', '错.json')).toContain('写到 A9')
+  expect(office('新.xlsx', '--input', '旧.xlsx', '--input', '改.json')).toContain('已写入')
+  const text = office('--input', '新.xlsx')
+  for (const row of [
+    '| 2 | 1月 | ¥1,000.00 | 750.50 | 50.0% |',
+    '| 3 | 2月 | ¥1,200.00 | 900.00 | 25.0% |',
+    '| 4 | 合计 | ¥2,200.00 |',
+    '| 6 | 备注 | 4400 |',
+    '| 7 | 007 | 2026-03-01 |',
+  ])
+    expect(text).toContain(row)
+  const [before, after] = ['旧.xlsx', '新.xlsx'].map((name) => partsOf(join(folder, name))) as [Parts, Parts]
+  expect(changedParts(before, after).sort()).toEqual([
+    '[Content_Types].xml',
+    'xl/_rels/workbook.xml.rels',
+    'xl/calcChain.xml',
+    'xl/styles.xml',
+    'xl/workbook.xml',
+    'xl/worksheets/sheet1.xml',
+  ])
+  expect(after.has('xl/calcChain.xml')).toBe(false)
 })

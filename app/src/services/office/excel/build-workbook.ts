@@ -10,6 +10,7 @@ import { calculate } from './formula.ts'
 import { type Column, type Sheet, TOTALS } from './sheet-sources.ts'
 
 const MAX_SHEET_NAME_CHARS = 31
+const MIN_COLUMN_CHARS = 8
 const MAX_COLUMN_CHARS = 50
 const WIDTH_OF_BOLD = 1.15
 const LINE_POINTS = 17
@@ -86,7 +87,7 @@ function addHighlights(sheet: Worksheet, { header, highlight = {} }: Column, fir
 function fillSheet(sheet: Worksheet, { columns, rows }: Sheet) {
   if (columns.length) sheet.addRow(columns.map(({ header }) => header))
   const first = sheet.rowCount + 1
-  const width = Math.max(columns.length, ...rows.map((row) => row.length))
+  const width = rows.reduce((most, row) => Math.max(most, row.length), columns.length)
   for (let at = 0; at < width; at++) {
     const column = columns[at] ?? { header: '' }
     const letter = encodeCol(at)
@@ -118,60 +119,68 @@ const isNumber = (cell: BookCell) => typeof valueIn(cell) === 'number'
 const shownText = (value: unknown, format = 'General') =>
   typeof value === 'number' ? showNumber(value, format) : textOf(value)
 
-/** Once the results are known. */
-function styleSheet(sheet: Worksheet, { columns, rows, charts }: Sheet) {
-  const lastRow = sheet.rowCount
-  const isTable = columns.length > 0
-  const lineCounts = new Map<number, number>()
-  let pageWidth = 0
-  for (const column of sheet.columns) {
-    const cells = Array.from({ length: lastRow }, (_, at) => sheet.getCell(at + 1, column.number))
-    const common = plainFormat(cells)
-    const texts = cells.map((cell) => {
-      const value = valueIn(cell)
-      const { error } = fieldsOf(value)
-      if (error)
-        refuse(`${sheet.name}!${cell.address} 的公式 =${cell.formula} 算出 ${error}：改正它，或用 IFERROR 包起来`)
-      if (typeof value === 'number' && !cell.numFmt && common) cell.numFmt = common
-      return shownText(value, textOf(cell.numFmt) || undefined)
-    })
-    const lines = texts.map((text) => text.split('\n').map(widthOf))
-    column.width = Math.min(MAX_COLUMN_CHARS, Math.max(8, ...lines.flat())) * WIDTH_OF_BOLD + 4
-    pageWidth += column.width
-    for (const [at, cell] of cells.entries()) {
-      const isHeader = isTable && at === 0
-      const isTotal = isTable && at > rows.length
-      const count = lines[at]!.reduce(
-        (sum: number, length: number) => sum + Math.ceil(length / MAX_COLUMN_CHARS || 1),
-        0,
+/** Once the results are known. Answers with the text of each cell as it shows. */
+function formatColumn(cells: BookCell[]): string[] {
+  const common = plainFormat(cells)
+  return cells.map((cell) => {
+    const value = valueIn(cell)
+    const { error } = fieldsOf(value)
+    if (error)
+      refuse(
+        `${cell.worksheet.name}!${cell.address} 的公式 =${cell.formula} 算出 ${error}：改正它，或用 IFERROR 包起来`,
       )
-      lineCounts.set(at, Math.max(lineCounts.get(at) ?? 1, count))
-      cell.style = {
-        ...cell.style,
-        font: { name: FONT, size: 11, bold: isHeader || isTotal, color: argb(isHeader ? 'FFFFFF' : COLORS.text) },
-        alignment: {
-          vertical: 'middle',
-          wrapText: count > 1,
-          ...(isHeader ? { horizontal: 'center' } : { horizontal: isNumber(cell) ? 'right' : 'left', indent: 1 }),
-        },
-        ...(isTable && { border }),
-        ...(isHeader && { fill: fill(COLORS.accent) }),
-        ...(isTotal && { fill: fill(COLORS.tint) }),
-      }
+    if (typeof value === 'number' && !cell.numFmt && common) cell.numFmt = common
+    return shownText(value, textOf(cell.numFmt) || undefined)
+  })
+}
+
+function styleCell(cell: BookCell, place: 'header' | 'body' | 'total' | 'alone', wrapText: boolean) {
+  const isHeader = place === 'header'
+  const horizontal = isHeader ? 'center' : isNumber(cell) ? 'right' : 'left'
+  const color = argb(isHeader ? 'FFFFFF' : COLORS.text)
+  cell.style = {
+    ...cell.style,
+    font: { name: FONT, size: 11, bold: isHeader || place === 'total', color },
+    alignment: { vertical: 'middle', wrapText, horizontal, indent: horizontal === 'left' ? 1 : 0 },
+    ...(place !== 'alone' && { border }),
+    ...(isHeader && { fill: fill(COLORS.accent) }),
+    ...(place === 'total' && { fill: fill(COLORS.tint) }),
+  }
+}
+
+/** With the columns as wide, and the rows as high, as what they hold. */
+function styleCells(sheet: Worksheet, { columns, rows }: Sheet) {
+  const placeOf = (at: number) =>
+    !columns.length ? 'alone' : at === 0 ? 'header' : at > rows.length ? 'total' : 'body'
+  const heights: number[] = Array.from({ length: sheet.rowCount }, (_, at) =>
+    placeOf(at) === 'header' ? HEADER_POINTS : ROW_POINTS,
+  )
+  for (const column of sheet.columns) {
+    const cells = heights.map((_, at) => sheet.getCell(at + 1, column.number))
+    const lines = formatColumn(cells).map((text) => text.split('\n').map(widthOf))
+    const widest = lines.flat().reduce((most, length) => Math.max(most, length), MIN_COLUMN_CHARS)
+    column.width = Math.min(MAX_COLUMN_CHARS, widest) * WIDTH_OF_BOLD + 4
+    for (const [at, cell] of cells.entries()) {
+      const count = lines[at]!.reduce((sum, length) => sum + Math.max(1, Math.ceil(length / MAX_COLUMN_CHARS)), 0)
+      heights[at] = Math.max(heights[at]!, count * LINE_POINTS + 4)
+      styleCell(cell, placeOf(at), count > 1)
     }
   }
-  for (const [at, count] of lineCounts)
-    sheet.getRow(at + 1).height = Math.max(isTable && at === 0 ? HEADER_POINTS : ROW_POINTS, count * LINE_POINTS + 4)
+  for (const [at, height] of heights.entries()) sheet.getRow(at + 1).height = height
+}
+
+function setUpPage(sheet: Worksheet, { columns, rows, charts }: Sheet) {
+  const width = sheet.columns.reduce((sum, column) => sum + (column.width ?? 0), 0)
   Object.assign(sheet.pageSetup, {
     paperSize: 9, // A4
-    orientation: pageWidth > UPRIGHT_PAGE_CHARS ? 'landscape' : 'portrait',
+    orientation: width > UPRIGHT_PAGE_CHARS ? 'landscape' : 'portrait',
     fitToPage: true,
     fitToWidth: 1,
     fitToHeight: charts.length && rows.length <= MAX_ROWS_ABOVE_CHARTS ? 1 : 0, // no page break cuts a chart
-    ...(isTable && { printTitlesRow: '1:1' }),
   })
   sheet.headerFooter.oddFooter = '&P / &N'
-  if (!isTable) return
+  if (!columns.length) return
+  sheet.pageSetup.printTitlesRow = '1:1'
   sheet.views = [{ state: 'frozen', ySplit: 1 }]
   if (rows.length) sheet.autoFilter = `A1:${encodeCol(columns.length - 1)}${rows.length + 1}`
 }
@@ -229,7 +238,8 @@ export async function buildWorkbook(sources: Sheet[]): Promise<Uint8Array> {
   for (const { source, sheet } of sheets) fillSheet(sheet, source)
   calculate(book)
   for (const { source, sheet } of sheets) {
-    styleSheet(sheet, source)
+    styleCells(sheet, source)
+    setUpPage(sheet, source)
     addCharts(sheet, source)
   }
   return book.xlsx.writeBuffer()

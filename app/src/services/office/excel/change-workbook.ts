@@ -136,6 +136,7 @@ const calculable = (parts: Parts, sheets: Map<string, string>): Parts =>
 
 /** For previews, and for whoever reads the file next. */
 async function updateResults(parts: Parts, sheets: Map<string, string>, file: Input) {
+  if (![...sheets.values()].some((part) => /<(\w+:)?f[\s>]/.test(partText(parts, part)))) return
   const results = (files: Parts) => resultsOf(packParts(calculable(files, sheets)))
   const [before, after] = [await results(openParts(file)), await results(parts)]
   for (const [sheet, part] of sheets) {

@@ -1,5 +1,5 @@
 // Workbooks and other tables.
-import type { Format } from '../format.ts'
+import { type Format, refuse } from '../format.ts'
 import { buildWorkbook } from './build-workbook.ts'
 import { changeWorkbook } from './change-workbook.ts'
 import { readWorkbook } from './read-workbook.ts'
@@ -9,4 +9,10 @@ export const excel: Format = {
   read: async (input, options) => readWorkbook(input, options),
   make: (sources) => buildWorkbook(sources.flatMap(readSheets)),
   change: changeWorkbook,
+}
+
+/** What others still send, and nobody should get from us. */
+export const tables: Format = {
+  read: excel.read,
+  make: () => refuse('表格只写成 .xlsx：把新文件的扩展名改成它'),
 }

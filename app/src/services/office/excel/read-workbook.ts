@@ -1,6 +1,7 @@
 // The text of a table: every sheet as it shows, with the addresses that a change needs.
 import { type CellObject, utils, type WorkBook } from '@e965/xlsx'
 import { oneLine, textOf } from '../../../foundation/base/unknown-value.ts'
+import { markdownTable } from '../chart-text.ts'
 import { type Input, type Options, refuse } from '../format.ts'
 import { FORMATS, readCellText, showNumber } from './cell-text.ts'
 import { openTables } from './table-file.ts'
@@ -75,6 +76,22 @@ function noteLine(label: string, notes: string[]): string[] {
   return notes.length ? [`${label}：${notes.slice(0, MAX_NOTES).join('；')}${rest > 0 ? `；还有 ${rest} 处` : ''}`] : []
 }
 
+/** With the letters of the columns and the numbers of the rows, up to the first row that is too much. */
+function tableOf(rows: Place[][], maxChars: number): { table: string; next?: number } {
+  const width = rows.reduce((most, row) => Math.max(most, row.at(-1)!.column + 1), 0)
+  const lines = [['', ...Array.from({ length: width }, (_, at) => utils.encode_col(at))]]
+  let length = 0
+  for (const row of rows) {
+    const number = row[0]!.row + 1
+    const line = [String(number), ...Array.from({ length: width }, () => '')]
+    for (const { cell, column } of row) line[column + 1] = shown(cell)
+    length += line.join(' | ').length
+    if (length > maxChars && lines.length > 1) return { table: markdownTable(lines), next: number }
+    lines.push(line)
+  }
+  return { table: markdownTable(lines) }
+}
+
 function sheetText(
   { Sheets, SheetNames, Workbook }: WorkBook,
   name: string,
@@ -95,33 +112,15 @@ function sheetText(
   const hidden = Workbook?.Sheets?.[SheetNames.indexOf(name)]?.Hidden ? '（隐藏的工作表）' : ''
   if (!rows.length) return `## ${name}${hidden}\n（空）`
 
-  const width = Math.max(...rows.map((row) => row.at(-1)!.column)) + 1
-  const lineOf = (cells: string[]) => `| ${cells.join(' | ')} |`
-  const lines = [lineOf(['', ...Array.from({ length: width }, (_, at) => utils.encode_col(at))])]
-  lines.push(lineOf(Array.from({ length: width + 1 }, () => '---')))
-  let length = 0
   const wanted = rows.filter(([place]) => place!.row + 1 >= range.first && place!.row + 1 <= range.last)
-  const cut = wanted.findIndex((row) => {
-    const cells = Array.from({ length: width }, () => '')
-    for (const { cell, column } of row)
-      cells[column] = shown(cell).trim().replace(/\r?\n/g, '<br>').replaceAll('|', '\\|')
-    const line = lineOf([String(row[0]!.row + 1), ...cells])
-    length += line.length
-    if (length > maxChars && lines.length > 2) return true
-    lines.push(line)
-    return false
-  })
+  const { table, next } = tableOf(wanted, maxChars)
   const last = rows.at(-1)![0]!.row + 1
-  if (cut >= 0) {
-    const next = wanted[cut]![0]!.row + 1
-    lines.push(`（还有第 ${next} 到 ${last} 行没有列出。续读：--sheet "${name}!${next}:${last}"）`)
-  }
   const places = rows.flat()
   return [
     `## ${name}${hidden}`,
     '',
-    ...lines,
-    '',
+    table,
+    next ? `（还有第 ${next} 到 ${last} 行没有列出。续读：--sheet "${name}!${next}:${last}"）` : '',
     ...noteLine('各列之和，不含合计、小计行', sumNotes(rows, isText)),
     ...noteLine('公式', formulaNotes(places)),
     ...noteLine('合并的单元格', (sheet['!merges'] ?? []).map(utils.encode_range)),

@@ -130,7 +130,7 @@ function sheetsOfTables(input: Input): Sheet[] {
   const { book } = openTables(input)
   return book.SheetNames.map((name) => {
     const written = [...(book.Sheets[name]!['!data'] ?? [])].filter(Boolean)
-    const width = Math.max(0, ...written.map((row) => row.length))
+    const width = written.reduce((most, row) => Math.max(most, row.length), 0)
     const [headers = [], ...rows] = written.map((row) => Array.from({ length: width }, (_, at) => row[at]))
     return {
       name,

@@ -24,7 +24,7 @@ export interface Line {
 export type Visual =
   | { kind: 'picture'; picture: Picture; text: string }
   | { kind: 'chart'; chart: Chart }
-  | { kind: 'table'; rows: Run[][][] }
+  | { kind: 'table'; rows: Run[][][]; aligns: Tokens.TableCell['align'][] }
 
 /** Texts and pictures that stay together. */
 export interface Block {
@@ -91,7 +91,11 @@ async function addTo(block: Block, token: Token, source: Input) {
   if (chart) block.visuals.push({ kind: 'chart', chart })
   else if (token.type === 'table') {
     const { header, rows } = token as Tokens.Table
-    block.visuals.push({ kind: 'table', rows: [header, ...rows].map((row) => row.map((cell) => runsOf(cell.tokens))) })
+    block.visuals.push({
+      kind: 'table',
+      rows: [header, ...rows].map((row) => row.map((cell) => runsOf(cell.tokens))),
+      aligns: header.map(({ align }) => align),
+    })
   } else if (token.type === 'list') block.lines.push(...listLines(token as Tokens.List, 0))
   else if (token.type === 'blockquote')
     for (const inner of token.tokens ?? [])
@@ -102,6 +106,12 @@ async function addTo(block: Block, token: Token, source: Input) {
     for (const image of token.tokens!.filter(({ type }) => type === 'image') as Tokens.Image[])
       block.visuals.push({ kind: 'picture', picture: await readPicture(image.href, source), text: image.text })
   }
+}
+
+/** What the audience doesn't see, and a footnote, which has no place on a slide. */
+function notesIn(token: Token): string[] {
+  if (token.type === 'note') return [plainText(token.tokens)]
+  return token.type === 'html' ? [...token.text.matchAll(COMMENT)].map(([, note]) => note!.trim()) : []
 }
 
 const newSlide = (title: string): Slide => ({ kind: 'content', title, lead: emptyBlock(), columns: [], notes: [] })
@@ -131,7 +141,7 @@ export async function readDeck(source: Input): Promise<Deck> {
     }
     if (token.type === 'hr') isBreak = true
     if (token.type === 'hr' || token.type === 'space') continue
-    const notes = token.type === 'html' ? [...token.text.matchAll(COMMENT)].map(([, note]) => note!.trim()) : []
+    const notes = notesIn(token)
     if (isBreak && !notes.length) slides.push(newSlide(slides.at(-1)?.title ?? meta.title ?? ''))
     isBreak &&= notes.length > 0
     const slide = slides.at(-1)

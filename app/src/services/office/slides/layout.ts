@@ -110,11 +110,11 @@ function placeTable(visual: Visual & { kind: 'table' }, box: Box, letters: numbe
         size,
         widths,
         heights: heights.slice(0, count),
-        visual: { kind: 'table', rows: visual.rows.slice(0, count) },
+        visual: { ...visual, rows: visual.rows.slice(0, count) },
       },
     ],
     end: box.y + height + GAP,
-    rest: { lines: [], visuals: rest.length ? [{ kind: 'table', rows: [head!, ...rest] }] : [] },
+    rest: { lines: [], visuals: rest.length ? [{ ...visual, rows: [head!, ...rest] }] : [] },
   }
 }
 

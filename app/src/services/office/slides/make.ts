@@ -75,28 +75,19 @@ const textOf = (lines: Line[], size: number): library.default.TextProps[] =>
     })),
   )
 
-const isAmount = (cell: Run[] = []) =>
-  /^([-+]?[¥￥$]?[\d,.]+\s?[%\p{L}]{0,2}|[-—]?)$/u.test(
-    cell
-      .map(({ text }) => text)
-      .join('')
-      .trim(),
-  )
-
 const border = { type: 'solid' as const, pt: 0.75, color: COLORS.line }
 
 function addTable(
   slide: library.default.Slide,
-  { rows }: Visual & { kind: 'table' },
+  { rows, aligns }: Visual & { kind: 'table' },
   { box, size, widths, heights }: Placed,
 ) {
-  const isNumber = rows[0]!.map((_, at) => rows.slice(1).every((row) => isAmount(row[at])))
   slide.addTable(
     rows.map((row, index) =>
       row.map((cell, at) => ({
         text: cell.map((run) => ({ text: run.text, options: runOptions(run) })),
         options: {
-          align: isNumber[at] ? 'right' : 'left',
+          align: aligns[at] ?? 'left',
           ...(index === 0 && { bold: true, color: WHITE, fill: { color: COLORS.accent } }),
           ...(index > 0 && index % 2 === 0 && { fill: { color: COLORS.tint } }),
         },

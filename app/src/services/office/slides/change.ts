@@ -1,0 +1,75 @@
+// Replaces words on the slides of an existing presentation. Everything else in the file stays as it is.
+import type { Element } from '@xmldom/xmldom'
+import { fieldsOf, listOf, parseJsonOrUndefined } from '../../../foundation/base/unknown-value.ts'
+import { type Input, openParts, packParts, refuse } from '../format.ts'
+import { elementsIn, openPart, savePart } from '../xml.ts'
+import { runText, textParts } from './read.ts'
+
+/** What slides show of their layout changes with everything else, or when no slide has the words itself. */
+const LAYERS = [/^ppt\/(slides|notesSlides)\/[^/]+\.xml$/, /^ppt\/(slideLayouts|slideMasters)\/[^/]+\.xml$/]
+
+interface Place {
+  part: string
+  paragraph: Element
+  start: number
+}
+
+const placesIn = (part: string, root: Element, words: string): Place[] =>
+  elementsIn(root, 'a:p').flatMap((paragraph) =>
+    [...runText(paragraph).matchAll(new RegExp(RegExp.escape(words), 'g'))].map(({ index }) => ({
+      part,
+      paragraph,
+      start: index,
+    })),
+  )
+
+/** Only what differs, so that a bold number stays bold. */
+function replaceAt({ paragraph, start: first }: Place, old: string, words: string) {
+  const shortest = Math.min(old.length - 1, words.length)
+  let same = 0
+  while (same < shortest && old[same] === words[same]) same++
+  let tail = 0
+  while (tail < shortest - same && old.at(-1 - tail) === words.at(-1 - tail)) tail++
+  const start = first + same
+  const end = first + old.length - tail
+  let added = words.slice(same, words.length - tail)
+  let at = 0
+  for (const part of textParts(paragraph)) {
+    const isBreak = part.nodeName === 'a:br'
+    const text = isBreak ? '\n' : part.textContent!
+    const [from, to] = [Math.max(0, start - at), Math.min(text.length, end - at)]
+    at += text.length
+    if (from >= to) continue
+    if (isBreak) part.parentNode!.removeChild(part)
+    else {
+      part.textContent = text.slice(0, from) + added + text.slice(to)
+      added = ''
+    }
+  }
+}
+
+export async function changeSlides(file: Input, sources: Input[]): Promise<Uint8Array> {
+  const parts = openParts(file)
+  const layers = LAYERS.map((layer) =>
+    [...parts.keys()].filter((name) => layer.test(name)).map((name) => ({ name, root: openPart(parts, name)! })),
+  )
+  const changes = sources.flatMap(({ bytes }) => listOf(parseJsonOrUndefined(bytes.toString('utf8'))))
+  if (!changes.length) refuse('没有改动：再用一个 --input 给一个 JSON 文件：[{"find": "原文", "replace": "新文"}]')
+  const changed = new Set<string>()
+  for (const change of changes) {
+    const { find, replace, all } = fieldsOf(change)
+    if (typeof find !== 'string' || !find.trim() || typeof replace !== 'string' || replace.includes('\n'))
+      refuse(`看不懂这个改动：${JSON.stringify(change)}。写成 {"find": "原文", "replace": "新文"}，不换行`)
+    const found = layers.map((layer) => layer.flatMap(({ name, root }) => placesIn(name, root, find)))
+    const places = all ? found.flat() : (found.find(({ length }) => length) ?? [])
+    if (!places.length) refuse(`没有找到“${find}”。要和读出的文字一字不差，在一个段落之内`)
+    if (places.length > 1 && !all) refuse(`“${find}”出现了 ${places.length} 次。多写几个字，或加 "all": true 全部替换`)
+    // From the end, so that the places before it stay where they are.
+    for (const place of places.reverse()) {
+      replaceAt(place, find, replace)
+      changed.add(place.part)
+    }
+  }
+  for (const { name, root } of layers.flat()) if (changed.has(name)) savePart(parts, name, root)
+  return packParts(parts)
+}

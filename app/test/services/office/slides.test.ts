@@ -1,0 +1,99 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import sharp from 'sharp'
+import { expect, test } from 'vitest'
+import { openParts, partText } from '../../../src/services/office/format.ts'
+import { startOffice } from '../../fixtures/files/office.ts'
+
+const bullets = Array.from({ length: 30 }, (_, at) => `- 第 ${at + 1} 条要点，说明这一项工作的进展和下一步打算`).join(
+  '\n',
+)
+
+const deck = `---
+title: 季度汇报
+author: 财务部
+---
+
+# 概况
+
+## 要点
+
+- 收入 **3,820 万元**，增长 12%
+  - 其中线上一半
+
+<!-- 先讲结论 -->
+
+## 对比
+
+都能完成。
+
+### 自建
+- 投入 300 万
+### 外包
+- 投入 180 万
+
+## 数据
+
+| 部门 | 预算 |
+|---|---|
+| 销售部 | 120 |
+
+![现场](photo.png)
+
+\`\`\`chart
+type: bar
+title: 预算
+| 部门 | 万元 |
+|---|---|
+| 销售部 | 120 |
+| 研发部 | 560 |
+\`\`\`
+
+## 清单
+
+${bullets}
+`
+
+async function makeDeck() {
+  const photo = await sharp({ create: { width: 90, height: 60, channels: 3, background: 'red' } })
+    .png()
+    .toBuffer()
+  const started = startOffice({ 'a.md': deck, 'photo.png': photo })
+  expect(started.office('汇报.pptx', '--input', 'a.md')).toContain('已写入')
+  return started
+}
+
+test('slides hold all of their source, and what is too long goes on over a further one', async () => {
+  const { office, folder } = await makeDeck()
+  const text = office('--input', '汇报.pptx', '--images', 'out')
+  for (const part of [
+    '## 第 1 页：季度汇报\n\n财务部',
+    '## 第 2 页：概况\n\n## 第 3 页：要点\n\n- 收入 3,820 万元，增长 12%\n  - 其中线上一半\n\n备注：先讲结论',
+    '都能完成。\n\n- 自建\n- 投入 300 万\n\n- 外包\n- 投入 180 万',
+    '| 销售部 | 120 |',
+    '图表：预算',
+  ])
+    expect(text).toContain(part)
+  expect(text.match(/第 \d+ 条要点/g)).toHaveLength(30)
+  expect(text.match(/第 \d+ 页：清单/g)!.length).toBeGreaterThan(1)
+  const [, picture] = /!\[现场\]\((.+?)\)/.exec(text)!
+  expect((await sharp(readFileSync(join(folder, 'out', picture!.split(/[\\/]/).at(-1)!))).metadata()).width).toBe(90)
+})
+
+test('words are replaced on the slides, and keep their look', async () => {
+  const { office, folder } = await makeDeck()
+  const partsOf = (name: string) => openParts({ path: name, bytes: readFileSync(join(folder, name)) })
+  function change(...changes: object[]) {
+    writeFileSync(join(folder, 'c.json'), JSON.stringify(changes))
+    return office('新.pptx', '--input', '汇报.pptx', '--input', 'c.json')
+  }
+  expect(change({ find: '投入', replace: '花费' })).toContain('出现了 2 次')
+  expect(change({ find: '收入 3,82O', replace: '' })).toContain('没有找到')
+  expect(change({ find: '收入 3,820 万元', replace: '收入 4,100 万元' })).toContain('已写入')
+  expect(office('--input', '新.pptx')).toContain('- 收入 4,100 万元，增长 12%')
+  const [before, after] = [partsOf('汇报.pptx'), partsOf('新.pptx')]
+  expect([...before.keys()].filter((name) => partText(before, name) !== partText(after, name))).toEqual([
+    'ppt/slides/slide3.xml',
+  ])
+  expect(partText(after, 'ppt/slides/slide3.xml')).toMatch(/ b="1"(?:(?!<a:t>).)*<a:t>4,100 万元/)
+})
