@@ -39,9 +39,9 @@ export function expireProductsScan() {
 
 /** Answers whether it has scanned. */
 export async function refreshProductsScan() {
-  const dirPath = productWorkspaceRoot()
+  const dirPath = productWorkspaceRoot() ?? '' // without a workspace the gateway takes the default folder
   const last = presentScan()
-  if (!dirPath || !gwState.authed) return false
+  if (!gwState.authed) return false
   if (last && Date.now() - last.endedAt < PRODUCTS_SCAN_MIN_INTERVAL_MS) return false
   const running: Scan = { identity: productsScanIdentity(), files: last?.files ?? [], endedAt: Infinity }
   scan = running

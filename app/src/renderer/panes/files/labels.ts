@@ -79,6 +79,12 @@ export const FILES_LABELS = {
   files_empty_workbook: ['（空工作簿）', '(empty workbook)'],
   files_video_hint: ['视频只读预览', 'Video, read-only'],
   files_audio_hint: ['音频只读预览', 'Audio, read-only'],
+  files_office_hint: ['Office 文件', 'Office file'],
+  files_office_unshown: [
+    '这里显示不了这种文件，请用默认程序打开',
+    'Such a file can’t be shown here. Open it in its app',
+  ],
+  files_own_program: ['用默认程序打开', 'Open in its app'],
   files_system_player: ['用系统播放器打开', 'Open in the system player'],
   files_unplayable: [
     '应用内播不了这个文件（编码不支持或文件读不到），可用系统播放器打开',

@@ -76,12 +76,15 @@ test("the panes follow a turn's writes and commands, a reload of the page, and t
   const failingEdit = { name: 'fs_edit', args: { filePath: 'old.js', oldString: 'absent', newString: 'x' } }
   const command = 'echo a,b > made.csv; echo by_command > README.md'
   const hold = Promise.withResolvers<void>()
-  const { page, project } = await startDesktop([
+  const { page, project, workspace } = await startDesktop([
     { toolCalls: [write('notes.md', 'one\ntwo'), write('docs/notes.md', 'deep'), failingEdit] },
     { toolCalls: [{ name: 'host_exec', args: { command } }], holdStart: hold.promise },
     { text: 'all made' },
   ])
   writeFiles(project, { 'README.md': 'read_me', 'old.js': 'old' })
+  writeFiles(workspace, { '报告.docx': 'by a script' })
+  await page.click('#side-tab-artifacts')
+  await until(async () => String(await products(page))).toContain('报告.docx') // no folder was chosen
   await startInFolder(page, project)
   await page.click('#side-tab-artifacts')
   await until(() => products(page)).toEqual([expect.stringContaining('本会话还没有产物')])

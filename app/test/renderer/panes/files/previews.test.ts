@@ -1,10 +1,11 @@
 import { execFileSync } from 'node:child_process'
-import { readFileSync, rmSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { utils } from '@e965/xlsx'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import { startDesktop } from '../../../fixtures/desktop/desktop.ts'
+import { type DesktopOptions, startDesktop } from '../../../fixtures/desktop/desktop.ts'
+import { tempDir } from '../../../fixtures/files/temp-dir.ts'
 import { writeFiles } from '../../../fixtures/files/write-files.ts'
 import { until } from '../../../fixtures/waiting.ts'
 import { fileRow, fileView, shownText, startInFolder } from './files-steps.ts'
@@ -18,8 +19,8 @@ const pdfState = (page: Page) =>
     .find((frame) => frame.url().startsWith('chrome-extension:'))
     ?.evaluate(`document.querySelector('pdf-viewer')?.loadState_`)
 
-async function startWith(files: Record<string, string | Buffer>) {
-  const { page, project } = await startDesktop()
+async function startWith(files: Record<string, string | Buffer>, options: DesktopOptions = {}) {
+  const { page, project } = await startDesktop([], options)
   writeFiles(project, files)
   const make = (source: string, name: string, ...more: string[]) =>
     execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', source, ...more, join(project, name)])
@@ -30,12 +31,14 @@ async function startWith(files: Record<string, string | Buffer>) {
   return { page, project, make, open, view: fileView(page) }
 }
 
-test('a picture, a PDF, a Word file, spreadsheets, a sound and a video are shown', async () => {
+test('a picture, a PDF, a Word file, spreadsheets, a sound and a video are shown, and open in their own program', async () => {
+  const bin = tempDir()
+  writeFileSync(join(bin, 'xdg-open'), `#!/bin/sh\necho "$1" >> '${bin}/opened'\n`, { mode: 0o755 })
   const sheet = utils.aoa_to_sheet([
     ['客户', '金额'],
     ['张三', 12.5],
   ])
-  const { page, project, make, open, view } = await startWith({
+  const files = {
     'a.pdf': pdfFile('Monthly report'),
     'a.docx': wordFile(paragraph('季度报告')),
     'empty.docx': wordFile(''),
@@ -43,7 +46,10 @@ test('a picture, a PDF, a Word file, spreadsheets, a sound and a video are shown
     'old.XLS': workbook(sheet, 'xls'),
     'long.xlsx': workbook(utils.aoa_to_sheet(Array.from({ length: 2500 }, (_, at) => [at]))),
     'huge.png': Buffer.alloc(17 * 1024 * 1024),
-  })
+    '演示.pptx': 'PK',
+  }
+  const env = { PATH: `${bin}:${process.env.PATH}` }
+  const { page, project, make, open, view } = await startWith(files, { env })
   make('testsrc=size=320x200', 'a.png', '-frames:v', '1')
   make('sine=duration=1', 'a.wav')
   make('testsrc=duration=20:size=160x100:rate=5', '片 #1.WEBM')
@@ -69,6 +75,11 @@ test('a picture, a PDF, a Word file, spreadsheets, a sound and a video are shown
   await open('long.xlsx', '仅加载部分内容')
   expect(await view.locator('tr').count()).toBe(2000)
   await open('huge.png', '图片过大，无法在应用内预览')
+  await open('演示.pptx', '这里显示不了这种文件')
+  await view.getByRole('button', { name: '用默认程序打开' }).click()
+  await until(() => existsSync(join(bin, 'opened')) && readFileSync(join(bin, 'opened'), 'utf8')).toBe(
+    `${join(project, '演示.pptx')}\n`,
+  )
 
   const player = (code: string) =>
     page.evaluate(`(player => ${code})(document.querySelector('#artifacts-file-view :is(video, audio)'))`)

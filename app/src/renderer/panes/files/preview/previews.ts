@@ -1,4 +1,4 @@
-// The read-only previews: pictures, PDF, Word files, spreadsheets, sound and video.
+// The read-only previews: pictures, PDF, Word files, spreadsheets, sound and video. Each offers the file's own program.
 import { mediaKindForPath } from '../../../../foundation/workspace/media-types.ts'
 import { artifactMediaUrlForCurrentSession, openLocalPathInSystemPlayer } from '../../../chat/answer/media-files.ts'
 import { IMAGE_ARTIFACT_RE } from '../../../chat/answer/media-paths.ts'
@@ -18,7 +18,7 @@ const DOCUMENT_MARKUP = {
   attributes: ['colspan', 'rowspan', 'src', 'alt'],
 }
 
-export type PreviewKind = 'video' | 'audio' | 'image' | 'pdf' | DocumentKind
+export type PreviewKind = 'video' | 'audio' | 'image' | 'pdf' | 'office' | DocumentKind
 
 /** Null for a file that is shown as text. */
 export function previewKindOf(path: string): PreviewKind | null {
@@ -26,6 +26,7 @@ export function previewKindOf(path: string): PreviewKind | null {
   if (/\.pdf$/i.test(path)) return 'pdf'
   if (/\.docx$/i.test(path)) return 'docx'
   if (/\.xlsx?$/i.test(path)) return 'xlsx'
+  if (/\.(?:doc|pptx?)$/i.test(path)) return 'office'
   return mediaKindForPath(path) || null
 }
 
@@ -34,6 +35,13 @@ const labelled = (className: string, key: LabelKey) =>
 
 const line = (key: LabelKey) => labelled('artifacts-empty', key)
 
+function openButton(kind: PreviewKind, path: string) {
+  const key = kind === 'video' || kind === 'audio' ? 'files_system_player' : 'files_own_program'
+  const button = elementOf(html`<button type="button" class="btn btn-small" data-i18n="${key}">${t(key)}</button>`)
+  button.addEventListener('click', () => void openLocalPathInSystemPlayer(path))
+  return button
+}
+
 function previewShell(kind: PreviewKind, path: string, content: Element, ...notes: (LabelKey | false)[]) {
   const shell = elementOf(html`<div class="artifacts-preview-shell" data-preview="${kind}">
     <div class="artifacts-editor-head"><span class="artifacts-editor-path" title="${path}"><bdi>${path}</bdi></span></div>
@@ -41,6 +49,7 @@ function previewShell(kind: PreviewKind, path: string, content: Element, ...note
   const body = elementOf(html`<div class="artifacts-preview-body"></div>`)
   body.append(content)
   shell.firstElementChild!.append(labelled('artifacts-preview-hint', `files_${kind}_hint`))
+  if (bridge.openLocalPath) shell.firstElementChild!.append(openButton(kind, path))
   for (const note of notes) if (note) shell.append(labelled('artifacts-editor-note', note))
   shell.append(body)
   return shell
@@ -87,19 +96,13 @@ function mediaPreview(kind: 'video' | 'audio', path: string) {
   player.toggleAttribute('playsinline', kind === 'video')
   player.onerror = () => player.replaceWith(line('files_unplayable'))
   player.src = artifactMediaUrlForCurrentSession(path)
-  const shell = previewShell(kind, path, player)
-  if (!bridge.openLocalPath) return shell
-  const open = elementOf(
-    html`<button type="button" class="btn btn-small" data-i18n="files_system_player">${t('files_system_player')}</button>`,
-  )
-  open.addEventListener('click', () => void openLocalPathInSystemPlayer(path))
-  shell.firstElementChild!.append(open)
-  return shell
+  return previewShell(kind, path, player)
 }
 
 /** Fails when the file can't be read or converted, and once `signal` is aborted. */
 export async function buildPreview(kind: PreviewKind, path: string, signal: AbortSignal) {
   if (kind === 'video' || kind === 'audio') return mediaPreview(kind, path)
+  if (kind === 'office') return previewShell(kind, path, line('files_office_unshown'))
   const read = await readArtifactFileRpc(path, { encoding: 'base64', maxBytes: OFFICE_ARTIFACT_READ_MAX_BYTES })
   signal.throwIfAborted()
   const bytes = Uint8Array.fromBase64(read.data)
