@@ -4,6 +4,7 @@ import { inspect } from 'node:util'
 import { isRecord } from '../../foundation/base/unknown-value.ts'
 import type { ToolResultInput } from '../../foundation/core-client/core-protocol.ts'
 import { AGENT_LIMITS_DEFAULTS } from '../../foundation/settings/agent-limits-schema.ts'
+import { byteLengthIn } from '../../services/files/file-content.ts'
 
 const MAX_TAIL_CHARS = 4000
 /** Room for what tells the model where a shortened file goes on. */
@@ -56,8 +57,8 @@ function shortenFileResult(value: object, json: string, max: number): object | n
     const ends = [preview.slice(0, 2 * part), preview.slice(-part)].map((end) => end.toWellFormed())
     return { ...result, preview: ends.join('\n…\n') }
   }
-  if (typeof data !== 'string' || encoding !== 'utf8' || typeof offset !== 'number' || typeof size !== 'number')
-    return null
+  if (typeof data !== 'string' || typeof encoding !== 'string' || encoding === 'base64') return null
+  if (typeof offset !== 'number' || typeof size !== 'number') return null
   const escaped = JSON.stringify(data)
   const room = Math.max(0, max - (json.length - escaped.length) - SLICE_NOTE_CHARS)
   const whole = escaped.slice(1, room).replace(/(?<!\\)((?:\\\\)*)\\(?:u.{0,3})?$/, '$1') // no half of an escape
@@ -65,7 +66,7 @@ function shortenFileResult(value: object, json: string, max: number): object | n
   const shown = text.slice(0, text.lastIndexOf('\n') + 1 || undefined).replace(/[\ud800-\udbff]$/, '')
   // Bytes that are no text can't be counted by the characters in their place.
   if (!shown || shown.includes('\ufffd')) return null
-  const nextOffset = offset + Buffer.byteLength(shown)
+  const nextOffset = offset + byteLengthIn(shown, encoding)
   return { ...result, data: shown, truncated: true, nextOffset, note: `后面还有内容，续读用 offset=${nextOffset}` }
 }
 

@@ -21,6 +21,7 @@ import {
   decodeWriteData,
   type ExactContent,
   encodeExactly,
+  inOwnEncoding,
   noteOnEncoding,
   noteOnMark,
 } from '../../services/files/file-content.ts'
@@ -138,12 +139,15 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
       const kept = resolveHostSidecarLocalPath(filePath, sidecarReadOpts())
       if (kept) return await readSidecarFileAt(kept, encoding, window)
       const target = resolveFsTarget(filePath)
-      if (target.remote) {
-        const read = await onHost(filePath, target.remote, (remote) => remote.readFile(target.path, encoding, window))
+      const { remote } = target
+      if (remote) {
+        const readThere = (encoding?: string) =>
+          onHost(filePath, remote, () => remote.readFile(target.path, encoding, window))
+        const read = await readThere(encoding)
         if (isForEdit) return read
-        if (isDocumentForAgent(read)) return { ...read, ...(await aboutHostDocument(target.remote, read.path)) }
+        if (isDocumentForAgent(read)) return { ...read, ...(await aboutHostDocument(remote, read.path)) }
         noteSeen(hostFileKey(read.path), hostStateOf(read), read)
-        return withNotes(read, true)
+        return withNotes(await inOwnEncoding(read, encoding, () => readThere('base64')), true)
       }
       const path = readablePath(target, isForEdit)
       assertNoCredentialFile(path, ctx.userDataPath)
@@ -153,7 +157,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
       if (isDocumentForAgent(read)) return { ...read, ...aboutDocument(path) }
       noteSeen(await fileKeyHere(path), state, read)
       recordSkillRead({ userData: ctx.userDataPath, skillPath: path, sessionId })
-      return withNotes(read)
+      return withNotes(await inOwnEncoding(read, encoding, () => readLocalFile(path, 'base64', window)))
     } catch (error) {
       throw isPathMissingError(error) ? asFileNotFound(error) : error
     }

@@ -5,7 +5,7 @@
 const strictUtf8 = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true })
 const lenientUtf8 = new TextDecoder('utf-8', { ignoreBOM: true })
 let codePage: TextDecoder | undefined
-const codePageOfSystem = () => (codePage ??= createCodePageDecoder()) // a process needs 15 ms to learn its language
+export const codePageOfSystem = () => (codePage ??= createCodePageDecoder()) // a process needs 15 ms to learn its language
 
 function createCodePageDecoder(): TextDecoder {
   const isWestern = /^(?:da|de|es|fi|fr|is|it|nb|nl|no|pt|sv)\b/.test(Intl.DateTimeFormat().resolvedOptions().locale)

@@ -2,11 +2,58 @@
 import { isUtf8 } from 'node:buffer'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
+import type { CoreFileRead } from '../../foundation/core-client/core-protocol.ts'
+import { codePageOfSystem } from '../commands/console-decoding.ts'
 
 /** `encoding` of the answer names what `data` holds. Unknown encodings count as UTF-8. */
 export function encodeWindow(bytes: Buffer, encoding?: string | null): { data: string; encoding: BufferEncoding } {
   const used = encoding && Buffer.isEncoding(encoding) ? encoding : 'utf8'
   return { data: bytes.toString(used), encoding: used }
+}
+
+const UNREADABLE = '\ufffd'
+
+type TextRead = Pick<CoreFileRead, 'data' | 'encoding' | 'offset' | 'truncated'>
+
+/** A window may cut its first and last character. */
+const isNotUtf8 = ({ data, encoding, offset, truncated }: TextRead) =>
+  encoding === 'utf8' && (offset > 0 || truncated ? data.slice(3, -3) : data).includes(UNREADABLE)
+
+/**
+ * Excel still saves many a table in the encoding of its Windows. A text that is not UTF-8 is read once more, in the
+ * encoding that was asked for or in that of the system.
+ */
+export async function inOwnEncoding<Read extends TextRead>(
+  read: Read,
+  wanted: string | undefined,
+  readBytes: () => Promise<{ data: string }>,
+): Promise<Read> {
+  if (!isNotUtf8(read)) return read
+  const bytes = Buffer.from((await readBytes()).data, 'base64')
+  if (bytes.includes(0) || isUtf8(bytes)) return read
+  const decoder = decoderFor(wanted) ?? codePageOfSystem()
+  for (const cut of read.offset > 0 ? [0, 1] : [0]) {
+    const text = decoder.decode(bytes.subarray(cut))
+    if (!text.slice(0, -1).includes(UNREADABLE))
+      return { ...read, data: UNREADABLE.repeat(cut) + text, encoding: decoder.encoding }
+  }
+  return read
+}
+
+function decoderFor(label = 'utf8') {
+  try {
+    const decoder = new TextDecoder(label)
+    return decoder.encoding === 'utf-8' ? null : decoder
+  } catch {
+    return null // no such encoding
+  }
+}
+
+/** How many bytes of its file a text takes that was read in this encoding. */
+export function byteLengthIn(text: string, encoding: string): number {
+  if (Buffer.isEncoding(encoding)) return Buffer.byteLength(text, encoding)
+  const isOneByte = /^(?:windows|iso-8859|koi8|ibm|macintosh|x-mac)/.test(encoding)
+  return text.length + (isOneByte ? 0 : text.replace(/[\0-\x7f]/g, '').length)
 }
 
 /** The bytes that a write is to store. */
@@ -19,16 +66,15 @@ export interface ExactContent {
   encoding: 'utf8' | 'base64'
 }
 
-const UNREADABLE = '\ufffd'
-
 export const BY_SCRIPT =
   '用 host_exec 运行脚本，按原编码读写（如 Python：open(path, encoding="gbk", newline="")，西欧文字多为 cp1252）'
 
-/** What an agent must know of a text that it has read as UTF-8; null when it was. A window may cut its first and last character. */
-export const noteOnEncoding = ({ data, encoding }: { data: string; encoding: string }) =>
-  encoding === 'utf8' && data.slice(3, -3).includes(UNREADABLE)
-    ? `这个文件不是 UTF-8 编码，${UNREADABLE} 处的字符没有读出来：${BY_SCRIPT}`
-    : null
+/** What an agent must know of a text that it has read; null when it is UTF-8, or no text. */
+export function noteOnEncoding(read: TextRead) {
+  if (isNotUtf8(read)) return `这个文件不是 UTF-8 编码，${UNREADABLE} 处的字符没有读出来：${BY_SCRIPT}`
+  if (Buffer.isEncoding(read.encoding)) return null
+  return `这个文件不是 UTF-8 编码，已按 ${read.encoding} 读出。写入工具只存 UTF-8；要保留原编码，就${BY_SCRIPT}`
+}
 
 /** Programs that take a text for one in the system's own encoding, until its beginning says otherwise. */
 const NEEDS_MARK: readonly (readonly [path: RegExp, mark: RegExp, note: string])[] = [

@@ -2,6 +2,7 @@
 // half.
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { isRecord } from '../../foundation/base/unknown-value.ts'
+import { byteLengthIn } from './file-content.ts'
 import { turnOfSession } from './session-turn.ts'
 
 const SESSIONS_KEPT = 200
@@ -40,11 +41,12 @@ export function noteSeenInPart(sessionId: string, paths: readonly string[]) {
 export function noteShownToAgent(sessionId: string, runId: string, result: unknown) {
   if (!isRecord(result)) return
   const { path, data, encoding, offset, size, nextOffset } = result
-  if (typeof path !== 'string' || typeof data !== 'string' || encoding !== 'utf8') return
+  if (typeof path !== 'string' || typeof data !== 'string' || typeof encoding !== 'string' || encoding === 'base64')
+    return
   if (typeof offset !== 'number' || typeof size !== 'number') return
   const parts = partsOf(sessionId)
   const earlier = parts.get(path)
-  const end = typeof nextOffset === 'number' ? nextOffset : offset + Buffer.byteLength(data)
+  const end = typeof nextOffset === 'number' ? nextOffset : offset + byteLengthIn(data, encoding)
   const before = earlier?.runId === runId ? earlier.to : 0
   const seen = offset <= before ? Math.max(before, end) : before
   parts.delete(path)

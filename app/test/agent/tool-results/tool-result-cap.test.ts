@@ -54,6 +54,9 @@ test('a large file is read on where it was cut, and no line, character or escape
     if (reads > 50) throw new Error('no end')
   }
   expect(text).toBe(file.toString())
+  const table = { data: '姓名,1\n'.repeat(900), encoding: 'gbk', path: '/a', size: 6300, offset: 0 }
+  const { data, nextOffset } = capToolResultValue(table, 4000) as { data: string; nextOffset: number }
+  expect(nextOffset).toBe((data.length / 5) * 7)
   const garbled = { data: '\ufffd'.repeat(5000), encoding: 'utf8', path: '/a', size: 9, offset: 0 }
   expect(capToolResultValue(garbled, 4000)).toHaveProperty('previewTail')
 })

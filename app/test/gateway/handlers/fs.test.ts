@@ -196,15 +196,35 @@ test.each(places)('an edit keeps every byte that it was not asked to change, %s'
   put('gbk.c', gbk)
   const refused = await fs['fs.edit_file']({ filePath: 'gbk.c', oldString: 'x', newString: 'y' })
   expect(refused).toMatchObject({ ok: false, errorCode: 'FS_EDIT_NOT_UTF8', suggestedFix: expect.any(String) })
-  const read = await fs['fs.read_file']({ filePath: 'gbk.c' })
-  expect(read).toMatchObject({ about: expect.stringContaining('不是 UTF-8') })
-  const rewritten = fs['fs.write_file']({ filePath: 'gbk.c', data: read.data.replace('x', 'y') })
+  const rewritten = fs['fs.write_file']({ filePath: 'gbk.c', data: gbk.toString().replace('x', 'y') })
   await expect(rewritten).rejects.toMatchObject({ code: 'FS_WRITE_NOT_UTF8' })
   expect(get('gbk.c')).toEqual(gbk)
 
   const missing = await fs['fs.edit_file']({ filePath: 'none.c', oldString: 'x', newString: 'y' })
   expect(missing).toMatchObject({ ok: false, errorCode: 'FILE_NOT_FOUND' })
   await expect(fs['fs.edit_file']({ oldString: 'x' })).rejects.toMatchObject({ code: 'FS_EDIT_MISSING_PATH' })
+})
+
+test.each(places)('a table in another encoding is read in it, or in the one that was asked for, %s', async (place) => {
+  const { fs, put } = openWorkspace(place)
+  const row = Buffer.from('\xd0\xd5\xc3\xfb,1\r\n', 'latin1') // 姓名,1
+  put('表.csv', Buffer.concat(Array(5).fill(row)))
+  for (const encoding of [undefined, 'gbk', 'none'])
+    expect(await fs['fs.read_file']({ filePath: '表.csv', encoding, offset: 8, maxBytes: 11 })).toMatchObject({
+      ...{ data: '姓名,1\r\n姓\ufffd', encoding: 'gbk', offset: 8 },
+      about: expect.stringContaining('写入工具只存 UTF-8'),
+    })
+  const fromWithinName = await fs['fs.read_file']({ filePath: '表.csv', offset: 9 })
+  expect(fromWithinName.data).toMatch(/^\ufffd名,1\r\n姓名/)
+  put('big5.txt', Buffer.from('\xa4\xa4\xa4\xe5\xa4\xa4\xa4\xe5\n', 'latin1'))
+  expect(await fs['fs.read_file']({ filePath: 'big5.txt', encoding: 'big5' })).toMatchObject({ data: '中文中文\n' })
+  for (const bytes of [
+    Buffer.concat([Buffer.from('日志\n'), Buffer.from([0xff]), Buffer.from('一行\n中文\n')]),
+    Buffer.from('PK\0\xd0\xd5\xd0\xd5\xd0\xd5', 'latin1'),
+  ]) {
+    put('other', bytes)
+    expect(await fs['fs.read_file']({ filePath: 'other' })).toMatchObject({ data: bytes.toString(), encoding: 'utf8' })
+  }
 })
 
 test.each(places)('a table or script that would be garbled is written with a word on that, %s', async (place) => {

@@ -34,8 +34,8 @@ interface FileLoad extends ContentLoad {
 }
 
 async function showText({ tabPath, readPath, isCurrent }: FileLoad) {
-  const { data, truncated } = await readArtifactFileRpc(readPath)
-  const readOnly = !truncated && !(await isExactText(readPath, data))
+  const { data, truncated, encoding } = await readArtifactFileRpc(readPath)
+  const readOnly = !truncated && (encoding !== 'utf8' || !(await isExactText(readPath, data)))
   const note = readOnly ? t('editor_not_utf8') : ''
   if (isCurrent()) await renderArtifactEditor(readPath, data, truncated, note, { tabPath, readOnly })
 }
