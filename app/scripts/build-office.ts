@@ -1,5 +1,6 @@
 // Bundles the command for documents with its libraries, so that it runs wherever the program does, and offline.
-import { rmSync } from 'node:fs'
+import { copyFileSync, rmSync } from 'node:fs'
+import { createRequire } from 'node:module'
 import path from 'node:path'
 import { APP_ROOT } from '../src/foundation/base/app-root.ts'
 import { isUnchangedSince, rememberSources, sourcesIn } from './build-stamp.ts'
@@ -24,7 +25,7 @@ export async function buildOffice() {
     splitting: true, // reading a table must not load what makes slides
     format: 'esm',
     platform: 'node',
-    external: ['sharp'], // a native library, which the program itself has
+    external: ['sharp', 'playwright-core'], // the program itself has them
     banner: { js: "const require = process.getBuiltinModule('node:module').createRequire(import.meta.url)" },
     minify: true,
     lineLimit: 120,
@@ -32,5 +33,7 @@ export async function buildOffice() {
     metafile: true,
     logLevel: 'warning',
   })
+  // The reader of PDFs looks for it beside the script.
+  copyFileSync(createRequire(import.meta.url).resolve('@embedpdf/pdfium/pdfium.wasm'), path.join(folder, 'pdfium.wasm'))
   rememberSources(stamp, metafile, import.meta.filename)
 }

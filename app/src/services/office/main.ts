@@ -18,6 +18,7 @@ const FORMATS: Record<string, () => Promise<Format>> = {
   '.csv': tables,
   '.docx': async () => (await import('./word/word.ts')).word,
   '.pptx': async () => (await import('./slides/slides.ts')).slides,
+  '.pdf': async () => (await import('./pdf/pdf.ts')).pdf,
 }
 
 const endingOf = (path: string) => extname(path).toLowerCase()

@@ -1,0 +1,67 @@
+// Puts the characters of a page together as a reader sees them: lines, words, and the columns of tables.
+import type { Glyph } from './pdfium.ts'
+
+/** Characters that follow each other on one line, without a gap. */
+type Run = Glyph[]
+
+/** In heights of a character. */
+const CELL_GAP = 1
+const SPACED_OUT = 0.35
+const SAME_LINE = 0.4
+/** A page with columns begins anew at its top once or twice. One that does so more often was written field by field. */
+const MOST_COLUMNS = 3
+const WIDEST_GAP_CHARS = 24
+
+const gapBetween = (left?: Glyph, right?: Glyph) => (left && right ? right.left - left.right : 0)
+const isOnLine = (a: Glyph, b: Glyph) => Math.abs(a.baseline - b.baseline) < SAME_LINE * Math.max(a.size, b.size)
+
+function runsOf(glyphs: Glyph[]): Run[] {
+  const runs: Run[] = []
+  for (const glyph of glyphs) {
+    if (glyph.isGuess || !glyph.text.trim()) {
+      if (!glyph.isGuess) runs.at(-1)?.push(glyph)
+      continue
+    }
+    const last = runs.at(-1)?.findLast(({ text }) => text.trim())
+    const gap = gapBetween(last, glyph)
+    const follows = last && isOnLine(last, glyph) && Math.abs(gap) < CELL_GAP * glyph.size
+    if (follows) runs.at(-1)!.push(glyph)
+    else runs.push([glyph])
+  }
+  return runs
+}
+
+/** A sum may be printed with room between its digits: such a gap is as wide as its neighbours, that between words is not. */
+function textOf(run: Run): string {
+  return run
+    .map((glyph, at) => {
+      const gap = gapBetween(run[at - 1], glyph)
+      const around = Math.max(gapBetween(run[at - 2], run[at - 1]), gapBetween(glyph, run[at + 1]))
+      const isWordEnd = gap > 0.15 * glyph.size && (gap > SPACED_OUT * glyph.size || around < gap * 0.6)
+      return isWordEnd && /\S/.test(run[at - 1]!.text + glyph.text) ? ` ${glyph.text}` : glyph.text
+    })
+    .join('')
+    .replace(/ +/g, ' ')
+    .trim()
+}
+
+function lineOf(runs: Run[]): string {
+  const ordered = runs.toSorted(([a], [b]) => a!.left - b!.left)
+  return ordered.reduce((line, run, at) => {
+    const gap = gapBetween(ordered[at - 1]?.at(-1), run[0]) / (run[0]!.size / 2)
+    return line + ' '.repeat(at ? Math.min(WIDEST_GAP_CHARS, Math.max(2, Math.round(gap))) : 0) + textOf(run)
+  }, '')
+}
+
+export function pageText(glyphs: Glyph[]): string {
+  const runs = runsOf(glyphs)
+  const climbs = runs.filter(([glyph], at) => at && glyph!.baseline > runs[at - 1]![0]!.baseline + glyph!.size).length
+  const ordered = climbs > MOST_COLUMNS ? runs.toSorted(([a], [b]) => b!.baseline - a!.baseline) : runs
+  const lines: Run[][] = []
+  for (const run of ordered) {
+    const line = lines.at(-1)
+    if (line && isOnLine(line[0]![0]!, run[0]!)) line.push(run)
+    else lines.push([run])
+  }
+  return lines.map(lineOf).join('\n')
+}

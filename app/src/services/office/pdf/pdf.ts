@@ -1,0 +1,66 @@
+// PDF files: read page by page, printed from Markdown, HTML and pictures, and joined.
+import { mkdirSync } from 'node:fs'
+import { basename, extname, join } from 'node:path'
+import { type Format, type Input, type Options, refuse } from '../format.ts'
+import { pageText } from './page-text.ts'
+import { joinPdfs, openPdf } from './pdfium.ts'
+import { isPrintable, printPages } from './print.ts'
+
+/** 150 dots an inch: small print stays legible. */
+const PICTURE_SCALE = 150 / 72
+
+/** The numbers that `1-3,7` stands for, each within the file. */
+function pageNumbers(pages: string | undefined, count: number): number[] {
+  if (!pages) return Array.from({ length: count }, (_, at) => at + 1)
+  return pages.split(',').flatMap((range) => {
+    const [, first, last = first] =
+      /^(\d+)(?:-(\d+))?$/.exec(range.trim()) ?? refuse(`页码写法不对：${pages}。例如 1-3,7`)
+    const [from, to] = [Number(first), Number(last)]
+    if (from < 1 || to > count || from > to) refuse(`没有第 ${range.trim()} 页：这个文件共 ${count} 页`)
+    return Array.from({ length: to - from + 1 }, (_, at) => from + at)
+  })
+}
+
+async function read(input: Input, { pages, images }: Options): Promise<string> {
+  const file = await openPdf(input)
+  const name = basename(input.path, extname(input.path))
+  if (images) mkdirSync(images, { recursive: true })
+  const withoutText: number[] = []
+  const texts: string[] = []
+  for (const number of pageNumbers(pages, file.pageCount)) {
+    const { glyphs, notes } = file.readPage(number)
+    const text = pageText(glyphs)
+    if (!text) withoutText.push(number)
+    texts.push([`--- 第 ${number} 页`, text, ...notes.map((note) => `[批注] ${note}`)].filter(Boolean).join('\n'))
+    if (!images) continue
+    const { default: sharp } = await import('sharp')
+    const { pixels, width, height } = file.drawPage(number, PICTURE_SCALE)
+    const picture = join(images, `${name}-${number}.png`)
+    await sharp(pixels, { raw: { width, height, channels: 4 } })
+      .removeAlpha()
+      .png()
+      .toFile(picture)
+    texts.push(`图片：${picture}`)
+  }
+  if (withoutText.length && !images)
+    texts.push(`第 ${withoutText.join('、')} 页没有文字，多半是扫描件：加 --images "文件夹" 存成图片，再看图`)
+  return texts.join('\n')
+}
+
+async function make(sources: Input[], { pages }: Options) {
+  if (pages && sources.length > 1) refuse('--pages 只能配一个 PDF：先取出要的页，再合并')
+  const isPdf = ({ path }: Input) => /\.pdf$/i.test(path)
+  const wrong = sources.find((source) => !isPdf(source) && !isPrintable(source))
+  if (wrong)
+    refuse(`不能由它生成 PDF：${wrong.path}。可用 Markdown、HTML、图片和 PDF；Word、Excel 文件请用户在原软件里导出 PDF`)
+  const [first, ...more] = sources
+  if (!isPdf(first!) && !more.length) return printPages(first!)
+  const parts = []
+  for (const source of sources) {
+    const file = await openPdf(isPdf(source) ? source : { ...source, bytes: Buffer.from(await printPages(source)) })
+    parts.push({ file, pages: pages && pageNumbers(pages, file.pageCount).join(',') })
+  }
+  return joinPdfs(parts)
+}
+
+export const pdf: Format = { read, make }

@@ -1,0 +1,146 @@
+// Prints Markdown or HTML with the installed browser. Nothing in the pages runs, and of files they get pictures only.
+import { basename } from 'node:path'
+import { marked } from 'marked'
+import type { Page } from 'playwright-core'
+import { launchBrowser } from '../../browser/automation/launch.ts'
+import { CHART_COLORS, COLORS } from '../design.ts'
+import type { Input } from '../format.ts'
+import { type Chart, chartOf, type MarkdownSource, readMarkdown, readPicture, takeTitle } from '../markdown.ts'
+import { PRINT_STYLE } from './print-style.ts'
+
+/** Pictures are named from here, and no network has such a host. */
+const ORIGIN = 'http://document.invalid/'
+const CHART = { width: 640, height: 320 }
+
+const escaped = (text = '') => text.replace(/[&<>"]/g, (mark) => `&#${mark.charCodeAt(0)};`)
+
+async function drawChart({ type, title, categories, series }: Chart): Promise<string> {
+  const [{ init, use }, charts, components, { SVGRenderer }] = await Promise.all([
+    import('echarts/core'),
+    import('echarts/charts'),
+    import('echarts/components'),
+    import('echarts/renderers'),
+  ])
+  use([charts.BarChart, charts.LineChart, charts.PieChart, SVGRenderer])
+  use([components.GridComponent, components.LegendComponent, components.TitleComponent])
+  const chart = init(null, null, { renderer: 'svg', ssr: true, ...CHART })
+  const names = { type: 'category', data: categories, axisTick: { show: false } } as const
+  const values = { type: 'value' } as const
+  const label = { show: categories.length * series.length <= 16 }
+  chart.setOption({
+    animation: false,
+    color: CHART_COLORS.map((color) => `#${color}`),
+    textStyle: { fontFamily: 'sans-serif' },
+    title: { text: title, left: 'center', textStyle: { fontSize: 14 } },
+    legend: type !== 'pie' && series.length > 1 ? { bottom: 0 } : undefined,
+    grid: { top: 44, bottom: series.length > 1 ? 36 : 12, left: 12, right: 24, outerBoundsMode: 'same' },
+    ...(type !== 'pie' &&
+      (type === 'bar' ? { xAxis: values, yAxis: { ...names, inverse: true } } : { xAxis: names, yAxis: values })),
+    series:
+      type === 'pie'
+        ? [
+            {
+              type,
+              radius: '62%',
+              label: { formatter: '{b} {d}%', color: '#333', textBorderWidth: 0 },
+              data: categories.map((name, at) => ({ name, value: series[0]!.values[at] })),
+            },
+          ]
+        : series.map(({ name, values: data }) => ({
+            type: type === 'line' ? 'line' : 'bar',
+            name,
+            data,
+            label: { ...label, position: type === 'bar' ? 'right' : 'top' },
+          })),
+  })
+  const picture = chart.renderToSVGString()
+  chart.dispose() // else its clock keeps the program running
+  return `<figure>${picture}</figure>`
+}
+
+async function pagesOf(markdown: MarkdownSource): Promise<string> {
+  const { meta } = markdown
+  const { title, blocks } = takeTitle(markdown)
+  const byline = [meta.author, meta.date].filter(Boolean).join('　')
+  const parts = blocks.map((block) => {
+    const chart = chartOf(block)
+    return chart ? drawChart(chart) : marked.parser([block])
+  })
+  const heading = title && `<header><h1>${escaped(title)}</h1><p>${escaped(byline)}</p></header>`
+  return pageWith([heading, ...(await Promise.all(parts))].join('\n'), title)
+}
+
+const pageWith = (body: string, title?: string) =>
+  `<!doctype html><html><head><meta charset="utf-8"><title>${escaped(title)}</title><style>${PRINT_STYLE}</style></head><body>${body}</body></html>`
+
+type Layout = Parameters<Page['pdf']>[0]
+
+const PAPER: Layout = { format: 'A4', printBackground: true, outline: true, tagged: true }
+const MARGIN = { top: '22mm', bottom: '20mm', left: '24mm', right: '24mm' }
+const marginLine = (content: string) =>
+  `<div style="width:100%;text-align:center;font:8px sans-serif;color:#${COLORS.muted}">${content}</div>`
+
+/** What the browser shows, and how it is laid on paper. */
+const PRINTERS: [RegExp, (source: Input) => Promise<{ markup: string; layout: Layout }>][] = [
+  [
+    /\.(md|markdown|txt)$/i,
+    async (source) => {
+      const markdown = readMarkdown(source)
+      const { header, footer, landscape } = markdown.meta
+      const numbers = '<span class="pageNumber"></span> / <span class="totalPages"></span>'
+      const layout = {
+        margin: MARGIN,
+        landscape: landscape === 'true',
+        displayHeaderFooter: true,
+        headerTemplate: marginLine(escaped(header)),
+        footerTemplate: marginLine(`${escaped(footer)}　${numbers}`),
+      }
+      return { markup: await pagesOf(markdown), layout }
+    },
+  ],
+  [
+    /\.html?$/i,
+    async ({ bytes }) => ({ markup: bytes.toString('utf8'), layout: { margin: MARGIN, preferCSSPageSize: true } }),
+  ],
+  [
+    /\.(png|jpe?g|webp|tiff?|gif|bmp)$/i,
+    async ({ path }) => {
+      const picture = encodeURIComponent(basename(path))
+      const fill = 'display:block;margin:auto;max-width:100%;max-height:285mm'
+      return {
+        markup: pageWith(`<img src="${picture}" style="${fill}">`),
+        layout: { margin: { top: '5mm', left: '5mm', right: '5mm' } },
+      }
+    },
+  ],
+]
+
+const printerOf = ({ path }: Input) => PRINTERS.find(([ending]) => ending.test(path))?.[1]
+export const isPrintable = (source: Input) => Boolean(printerOf(source))
+
+export async function printPages(source: Input): Promise<Uint8Array> {
+  const { markup, layout } = await printerOf(source)!(source)
+  const { browser } = await launchBrowser(true, () => undefined)
+  try {
+    const page = await browser.newPage({ javaScriptEnabled: false })
+    let failure: unknown
+    await page.route('**/*', async (route) => {
+      const request = route.request()
+      if (request.isNavigationRequest() && request.frame() === page.mainFrame())
+        return route.fulfill({ contentType: 'text/html; charset=utf-8', body: markup })
+      if (request.resourceType() !== 'image') return route.abort()
+      try {
+        const { bytes, mime } = await readPicture(request.url().replace(ORIGIN, ''), source)
+        return await route.fulfill({ contentType: mime, body: Buffer.from(bytes) })
+      } catch (error) {
+        failure ??= error
+        return route.abort()
+      }
+    })
+    await page.goto(ORIGIN, { waitUntil: 'load' })
+    if (failure) throw failure
+    return await page.pdf({ ...PAPER, ...layout })
+  } finally {
+    await browser.close()
+  }
+}

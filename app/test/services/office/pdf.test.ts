@@ -1,0 +1,50 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import sharp from 'sharp'
+import { expect, test } from 'vitest'
+import { startOffice } from '../../fixtures/files/office.ts'
+
+const report = `---
+title: 年度报告
+---
+# 一、收入
+
+| 区域 | 收入 |
+|---|---|
+| 华东 | 1,200 |
+
+\`\`\`chart
+type: bar
+title: 各区收入
+| 区域 | 2026 |
+|---|---|
+| 华东 | 1200 |
+\`\`\`
+`
+const spacedOut = '<meta charset="utf-8"><p style="letter-spacing: 3px">合计 580 元</p><p>in two words</p>'
+
+test('Markdown, HTML and pictures become one PDF, whose pages can be taken out and read', async () => {
+  const photo = await sharp({ create: { width: 60, height: 40, channels: 3, background: 'red' } })
+    .jpeg()
+    .toBuffer()
+  const { folder, office } = startOffice({ 'a.md': report, 'b.html': spacedOut, '照片 1.jpg': photo })
+  const sources = ['a.md', 'b.html', '照片 1.jpg'].flatMap((source) => ['--input', source])
+  expect(office('全部.pdf', ...sources)).toContain('已写入')
+  const text = office('--input', '全部.pdf')
+  expect(text).toMatch(/第 1 页\n年度报告\n一、收入\n区域 +收入\n华东 +1,200\n/)
+  expect(text).toContain('各区收入')
+  expect(text).toContain('第 2 页\n合计 580 元\nin two words\n')
+  expect(text).toContain('第 3 页没有文字')
+
+  expect(office('照片.pdf', '--input', '全部.pdf', '--pages', '3')).toContain('已写入')
+  office('--input', '照片.pdf', '--images', 'pages')
+  const { dominant } = await sharp(readFileSync(join(folder, 'pages/照片-1.png'))).stats()
+  expect(dominant.r).toBeGreaterThan(200)
+})
+
+test('what it can not do is said, and nothing is written', () => {
+  const { office } = startOffice({ 'a.pdf': '%PDF-1.7\n%%EOF', 'b.html': '<img src="https://example.com/a.png">' })
+  expect(office('--input', 'a.pdf')).toContain('文件已损坏，或不是 PDF')
+  expect(office('new.pdf', '--input', 'b.html')).toContain('图片要先存成本机文件')
+  expect(office('--input', 'new.pdf')).toContain('没有这个文件')
+})
