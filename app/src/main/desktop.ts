@@ -1,5 +1,6 @@
 // The order in which the desktop program starts. The window opens first: its page loads while the services do, and
 // its calls wait for their handlers.
+import { isatty } from 'node:tty'
 import type { StartingCore } from '../entrances/core-start.ts'
 import { installedExecutable } from '../foundation/base/app-root.ts'
 import { outliveUpgrades } from '../foundation/base/late-pieces.ts'
@@ -17,6 +18,7 @@ import { createRendererFreezeReporter } from './ipc/renderer-freeze.ts'
 import type { MainLog } from './main-log.ts'
 import { createWorkplaceMonitor } from './monitor/workplace-monitor.ts'
 import type { QuitSequence } from './quit.ts'
+import { takeTerminalPath } from './terminal-path.ts'
 import { createTrayNotify } from './tray-notify.ts'
 import { createWindowTray, type WindowTray } from './window-tray.ts'
 
@@ -56,6 +58,7 @@ export function startDesktop(options: DesktopOptions) {
   const started = Promise.all([registered, withTimeout(loaded, LOAD_WAIT_MS, { mode: 'null' })]).then(([services]) => {
     if (!services || quit.hasBegun()) return
     outliveUpgrades('main/main-entry.ts', options.log.info)
+    if (process.platform === 'linux' && installedExecutable() && !isatty(0)) void takeTerminalPath()
     cleanOldLogs(options)
     autoLaunch.migrateAutoLaunchRegistration()
     autoLaunch.ensureAutoLaunchEnabled()

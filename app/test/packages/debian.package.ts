@@ -95,10 +95,17 @@ test('the desktop plays a turn in its window, on an SSH host that gets its pack'
   ]
   const app = await startDesktop(script, {
     installed: join(root, 'usr/bin/zolvaragent'),
-    env: { PATH },
-    prepare: ({ home }) => host.writeSshConfig(home),
+    env: { PATH, SHELL: '/bin/bash' },
+    prepare({ home }) {
+      host.writeSshConfig(home)
+      writeFiles(home, { '.profile': '. ~/.bashrc', '.bashrc': `case $- in *i*) PATH=/from/nvm:${PATH} ;; esac` })
+    },
   })
   const { page } = app
+  const echo = { method: 'host.exec', params: { command: 'echo $PATH' } }
+  await until(() => page.evaluate((request) => zolvia.gatewayRpc(request), echo)).toMatchObject({
+    data: { stdout: expect.stringContaining('/from/nvm:') },
+  })
   await page.click('#composer-workspace-trigger')
   await page.click('[data-workspace-action=ssh]')
   await page.fill('#ssh-host', 'box')

@@ -1,0 +1,18 @@
+// The PATH of the user's terminals, for a program that a menu has started: nvm and its like add to it in start files that
+// only an interactive shell reads.
+import { fieldsOf, textOf } from '../foundation/base/unknown-value.ts'
+import { execFileText } from '../services/mcp/packages/exec-file-text.ts'
+
+const WAIT_MS = 10_000
+
+/** PATH stays where the shell refuses. */
+export async function takeTerminalPath() {
+  const { SHELL, HOME } = process.env
+  if (!SHELL || !HOME) return
+  const asked = execFileText(SHELL, ['-i', '-l', '-c', 'printenv HOME PATH'], { timeout: WAIT_MS })
+  // A daemon that it has started may hold its output open for good.
+  const output = await asked.catch((error) => textOf(fieldsOf(error).stdout))
+  const lines = output.split('\n') // start files print lines of their own
+  const path = lines[lines.lastIndexOf(HOME) + 1]
+  if (lines.includes(HOME) && path) process.env.PATH = path
+}
