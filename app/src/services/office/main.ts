@@ -1,5 +1,6 @@
 // The command that makes, reads and changes documents. The endings of the named files say what is to be done:
 //   office.mjs --input FILE …                  prints their text
+//   office.mjs --compare --input A --input B    prints what changed between them
 //   office.mjs NEW --input SOURCE …            makes the new file from the sources
 //   office.mjs NEW --input FILE --input CHANGES  writes a changed copy of a file of the same kind
 import { existsSync, writeFileSync } from 'node:fs'
@@ -7,6 +8,7 @@ import { basename, extname, resolve } from 'node:path'
 import { parseArgs } from 'node:util'
 import { replaceFile } from '../../foundation/base/atomic-file.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
+import { compareTexts } from './compare.ts'
 import { type Format, type Input, type Options, readInput, refuse } from './format.ts'
 
 /** Each loads its libraries only when it is asked for. */
@@ -55,6 +57,7 @@ async function run(): Promise<string> {
       sheet: { type: 'string' },
       images: { type: 'string' },
       overwrite: { type: 'boolean' },
+      compare: { type: 'boolean' },
     },
   })
   const inputs = values.input.map((path) => readInput(resolve(path)))
@@ -63,6 +66,8 @@ async function run(): Promise<string> {
   const [target] = positionals
   if (target) return write(resolve(target), inputs, values)
   const texts = await Promise.all(inputs.map((input) => read(input, values)))
+  if (values.compare)
+    return texts.length === 2 ? compareTexts(texts[0]!, texts[1]!) : refuse('--compare 要两个 --input：先旧的，后新的')
   return inputs.length === 1
     ? texts[0]!
     : texts.map((text, at) => `===== ${basename(inputs[at]!.path)}\n${text}`).join('\n\n')

@@ -40,15 +40,16 @@ marked.use({
   ],
 })
 
-const AMOUNT = /^[-+−]?\s?[¥￥$€]?\s?\d[\d,，.]*\s?(%|‰|元|万元?|亿元?)?$|^[-—–/]*$/
+/** With a unit behind it, or a stroke for none. */
+const AMOUNT = /^[-+−]?\s?[¥￥$€]?\s?\d[\d,，.]*\s?[^\d\s]{0,4}$|^[-—–/]*$/
 
 /** Where the writer gave a column none: amounts end below each other, and the numbers of the rows stand centred. */
 function alignColumns({ header, rows }: Tokens.Table) {
   header.forEach((head, at) => {
     const cells = rows.map((row) => row[at]!)
-    if (head.align || !cells.some(({ text }) => /\d/.test(text)) || !cells.every(({ text }) => AMOUNT.test(text)))
-      return
-    const align = cells.every(({ text }, row) => text === String(row + 1)) ? 'center' : 'right'
+    const texts = cells.map(({ tokens }) => plainText(tokens).trim())
+    if (head.align || !texts.some((text) => /\d/.test(text)) || !texts.every((text) => AMOUNT.test(text))) return
+    const align = texts.every((text, row) => !text || text === String(row + 1)) ? 'center' : 'right'
     for (const cell of [head, ...cells]) cell.align = align
   })
 }

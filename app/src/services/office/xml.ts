@@ -29,6 +29,27 @@ export const childAt = (parent: Element | null | undefined, ...path: string[]): 
 /** At any depth, in the order of the text. */
 export const elementsIn = (parent: Element, name: string): Element[] => [...parent.getElementsByTagName(name)]
 
+/** In the name space of the element beside it. */
+export function make(near: Element, name: string, attributes: Record<string, string> = {}): Element {
+  const element = near.ownerDocument!.createElementNS(near.namespaceURI, name)
+  for (const [key, value] of Object.entries(attributes)) element.setAttributeNS(near.namespaceURI, key, value)
+  return element
+}
+
+/** Where it is missing, it is made before the element that has to follow it. */
+export function ensureChild(parent: Element, name: string, behind: Node | null | undefined): Element {
+  const found = childAt(parent, name) ?? make(parent, name)
+  if (!found.parentNode) parent.insertBefore(found, behind ?? null)
+  return found
+}
+
+export const insertAfter = (added: Element, place: Element) => place.parentNode!.insertBefore(added, place.nextSibling)
+export const remove = (element: Element | undefined) => element?.parentNode?.removeChild(element)
+
+export function closest(element: Element, name: string): Element | undefined {
+  for (let at = element.parentNode; isElement(at); at = at.parentNode) if (at.nodeName === name) return at
+}
+
 export interface Relation {
   id: string
   /** Such as `header`. */

@@ -6,6 +6,7 @@ import { chartText, markdownTable } from '../chart-text.ts'
 import { type Input, type Options, openParts, type Parts, refuse, savePicture } from '../format.ts'
 import { childAt, childrenOf, isElement, openPart, relationsOf } from '../xml.ts'
 import { createNumbering } from './numbering.ts'
+import { signOf } from './runs.ts'
 
 /** What Word keeps for itself, older copies of a drawing, and the reading aids above Chinese characters. */
 const PASSED_OVER = new Set([
@@ -74,18 +75,8 @@ function createReader({ parts, marksOf, pictureAt }: ReaderDeps, part: string) {
   function textOf(node: Node): string {
     if (!isElement(node) || PASSED_OVER.has(node.nodeName)) return ''
     switch (node.nodeName) {
-      case 'w:t':
-      case 'w:delText':
       case 'm:t':
         return node.textContent ?? ''
-      case 'w:tab':
-      case 'w:ptab':
-        return '\t'
-      case 'w:br':
-      case 'w:cr':
-        return node.getAttribute('w:type') ? '' : '\n'
-      case 'w:noBreakHyphen':
-        return '-'
       case 'w:sym':
         return symbolOf(node)
       case 'w:r': {
@@ -125,7 +116,7 @@ function createReader({ parts, marksOf, pictureAt }: ReaderDeps, part: string) {
         return ''
       }
       default:
-        return innerText(node)
+        return signOf(node) || innerText(node)
     }
   }
 
@@ -226,5 +217,6 @@ export async function readWord(input: Input, { images }: Options): Promise<strin
     ...notesOf('endnote', (note) => `[^尾注${note.getAttribute('w:id')}]: `),
     ...notesOf('comment', (note) => `批注${note.getAttribute('w:id')}（${note.getAttribute('w:author')}）：`),
     ...margins,
+    ...(pictures.size && !images ? [`有 ${pictures.size} 张图片没有取出。要看就加 --images "文件夹"`] : []),
   ].join('\n\n')
 }

@@ -7,6 +7,7 @@ import {
   type IThemeOptions,
   LineRuleType,
 } from 'docx'
+import { CHART_COLORS, COLORS } from '../design.ts'
 
 /** Fonts that come with Windows, Office and WPS. */
 const CHINESE_FONTS: IThemeOptions['fonts'] = {
@@ -25,7 +26,7 @@ const halfPoints = (count: number) => count * 2
 
 export function looksOf(isChinese: boolean): Pick<IPropertiesOptions, 'theme' | 'styles'> {
   const size = isChinese ? 12 : 11
-  const accent = isChinese ? '000000' : '1F3864'
+  const accent = isChinese ? '000000' : COLORS.accent
   const headings = { theme: 'headings' } as const
 
   const heading = (level: number, headingSize: number, before: number) => ({
@@ -46,7 +47,10 @@ export function looksOf(isChinese: boolean): Pick<IPropertiesOptions, 'theme' | 
   })
 
   return {
-    theme: { fonts: isChinese ? CHINESE_FONTS : ENGLISH_FONTS },
+    theme: {
+      fonts: isChinese ? CHINESE_FONTS : ENGLISH_FONTS,
+      colors: Object.fromEntries(CHART_COLORS.slice(0, 6).map((color, at) => [`accent${at + 1}`, color])),
+    },
     styles: {
       default: {
         document: {
@@ -74,7 +78,7 @@ export function looksOf(isChinese: boolean): Pick<IPropertiesOptions, 'theme' | 
           paragraph: { spacing: { after: points(isChinese ? 0 : 4) } },
         },
         caption: {
-          run: { font: headings, size: halfPoints(size - 1.5), color: '404040' },
+          run: { font: headings, size: halfPoints(size - 1.5), color: COLORS.muted },
           paragraph: {
             alignment: AlignmentType.CENTER,
             spacing: { before: points(4), after: points(10) },
@@ -89,15 +93,16 @@ export function looksOf(isChinese: boolean): Pick<IPropertiesOptions, 'theme' | 
             ? { alignment: AlignmentType.JUSTIFIED, indent: { firstLineChars: 200, firstLine: points(size * 2) } }
             : { spacing: { after: points(8) } },
         }),
+        style('Salutation', {}),
         style('Subtitle', {
-          run: { color: '595959' },
+          run: { color: COLORS.muted },
           paragraph: { alignment: AlignmentType.CENTER, spacing: { after: points(18) } },
         }),
         style('Quote', {
-          run: { color: '404040' },
+          run: { color: COLORS.text },
           paragraph: {
             indent: { left: 480, right: 480 },
-            border: { left: { style: BorderStyle.SINGLE, size: 18, space: 8, color: 'BFBFBF' } },
+            border: { left: { style: BorderStyle.SINGLE, size: 18, space: 8, color: COLORS.line } },
             spacing: { before: points(6), after: points(6) },
           },
         }),
@@ -127,11 +132,13 @@ export function looksOf(isChinese: boolean): Pick<IPropertiesOptions, 'theme' | 
           paragraph: { alignment: AlignmentType.CENTER, spacing: { before: points(18), after: points(10) } },
         }),
         style('Header', {
-          run: { size: halfPoints(9), color: '595959' },
+          name: 'header',
+          run: { size: halfPoints(9), color: COLORS.muted },
           paragraph: { alignment: AlignmentType.CENTER },
         }),
         style('Footer', {
-          run: { size: halfPoints(9), color: '595959' },
+          name: 'footer',
+          run: { size: halfPoints(9), color: COLORS.muted },
           paragraph: { alignment: AlignmentType.CENTER },
         }),
       ],

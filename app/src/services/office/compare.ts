@@ -1,0 +1,56 @@
+// What changed between two documents: the places, with the words that went and came.
+import { findCommonLines } from '../files/common-lines.ts'
+
+/** A clause that was put in changes the numbers of all behind it. A sentence about clause 3 begins like one, without a space. */
+const NUMBER =
+  /^[\s#>-]*(第[\d一二三四五六七八九十百零]+[条章节款]\s+|[(（]?[\d一二三四五六七八九十]+([.．]\d+)*[)）.．、]\s*)?/
+const NEAR_CHARS = 60
+/** Below it, two texts are no versions of each other. */
+const MIN_SHARE = 0.4
+
+interface Edit<T> {
+  removed: T[]
+  added: T[]
+  /** What follows, unchanged, as the second list has it. */
+  kept: T[]
+}
+
+function editsOf<T>(before: T[], after: T[], keyOf: (item: T) => string): Edit<T>[] {
+  const edits: Edit<T>[] = []
+  let [fromBefore, fromAfter] = [0, 0]
+  const common = findCommonLines(before.map(keyOf), after.map(keyOf))
+  for (const [inBefore, inAfter] of [...common, [before.length, after.length] as const]) {
+    const edit = { removed: before.slice(fromBefore, inBefore), added: after.slice(fromAfter, inAfter), kept: [] }
+    if (edit.removed.length || edit.added.length || !edits.length) edits.push(edit)
+    if (inAfter < after.length) edits.at(-1)!.kept.push(after[inAfter]!)
+    fromBefore = inBefore + 1
+    fromAfter = inAfter + 1
+  }
+  return edits
+}
+
+const wrap = (tag: string, text: string) => text && `<${tag}>${text}</${tag}>`
+
+function markWords(before: string, after: string): string {
+  const words = (text: string) => text.match(/\d[\d,.]*|[a-z]+|./gisu) ?? []
+  const edits = editsOf(words(before), words(after), (word) => word)
+  const kept = edits.flatMap((edit) => edit.kept).join('').length
+  if (kept < MIN_SHARE * Math.max(before.length, after.length))
+    return [wrap('del', before), wrap('ins', after)].filter(Boolean).join('\n')
+  return edits
+    .map(({ removed, added, kept }) => wrap('del', removed.join('')) + wrap('ins', added.join('')) + kept.join(''))
+    .join('')
+}
+
+export function compareTexts(before: string, after: string): string {
+  const [old, present] = [before, after].map((text) => text.split('\n').filter((line) => line.trim()))
+  const edits = editsOf(old!, present!, (line) => line.replace(NUMBER, '').trim())
+  const changes = edits.flatMap(({ removed, added }, at) => {
+    if (!removed.length && !added.length) return []
+    const near = edits[at - 1]?.kept.at(-1)?.slice(0, NEAR_CHARS)
+    return `【${near ? `在“${near}”之后` : '开头'}】\n${markWords(removed.join('\n'), added.join('\n'))}`
+  })
+  return changes.length
+    ? [`有 ${changes.length} 处不同。<del> 只在前一个文件里，<ins> 只在后一个文件里：`, ...changes].join('\n\n')
+    : '两个文件的文字相同（自动编号除外）'
+}

@@ -1,0 +1,254 @@
+// Changes an existing Word document. Only the words concerned are touched: everything else in the file stays as it is.
+import type { Element } from '@xmldom/xmldom'
+import { messageOf } from '../../../foundation/base/unknown-value.ts'
+import { type Input, openParts, type Parts, packParts, refuse } from '../format.ts'
+import {
+  childAt,
+  childrenOf,
+  closest,
+  elementsIn,
+  ensureChild,
+  insertAfter,
+  make,
+  openPart,
+  relationsOf,
+  remove,
+  savePart,
+} from '../xml.ts'
+import { createNumbering } from './numbering.ts'
+import { cellsOf, mainPartOf } from './read.ts'
+import { createRun, mainRunOf, mark, paragraphText, replaceText, type Tracked } from './runs.ts'
+
+/** One of `find`, `delete`, `after`, `before` and `row` names the place by a text that stands there. */
+interface Change {
+  find?: string
+  replace?: string
+  /** Wherever it stands; without it once. */
+  all?: boolean
+  delete?: string
+  after?: string
+  before?: string
+  row?: string
+  /** Paragraphs, or with `row` the cells of new rows below it. */
+  insert?: string | (string | string[])[]
+  /** The cells of the row; null leaves one as it is. */
+  fill?: (string | null)[]
+}
+
+interface ChangeFile {
+  /** In whose name the changes are tracked. */
+  track?: string
+  changes: Change[]
+}
+
+function readChanges({ path, bytes }: Input): ChangeFile {
+  try {
+    const read = JSON.parse(bytes.toString('utf8').replace(/^\ufeff/, '')) as ChangeFile | Change[]
+    return Array.isArray(read) ? { changes: read } : read
+  } catch (error) {
+    refuse(`改动要写成 JSON，这个文件不是：${path}（${messageOf(error)}）`)
+  }
+}
+
+interface Place {
+  paragraph: Element
+  start: number
+  /** What repeats a text of the document: its table of contents, and the copy of a text box for older programs. */
+  isCopy: boolean
+}
+
+/** A space that holds two words together looks like any other. */
+const plain = (text: string) => text.replaceAll('\u00a0', ' ')
+
+function* startsOf(text: string, wanted: string) {
+  for (let at = text.indexOf(wanted); at >= 0; at = text.indexOf(wanted, at + wanted.length)) yield at
+}
+
+/** The texts of the document, by the parts that hold them. */
+function openTexts(parts: Parts) {
+  const main = mainPartOf(parts)
+  const relations = relationsOf(parts, main)
+  const names = relations.flatMap(({ type, target }) =>
+    /^(header|footer|footnotes|endnotes)$/.test(type) ? target : [],
+  )
+  const roots = new Map(
+    [main, ...names].flatMap((name) => {
+      const root = openPart(parts, name)
+      return root ? [[name, root]] : []
+    }),
+  )
+  const marksOf = createNumbering(openPart(parts, relations.find(({ type }) => type === 'styles')?.target), null)
+  const isCopy = (paragraph: Element) =>
+    Boolean(closest(paragraph, 'mc:Fallback')) || /^toc \d/i.test(marksOf(paragraph).style)
+
+  function find(text: string): Place[] {
+    const wanted = plain(text)
+    const places = [...roots.values()]
+      .flatMap((root) => elementsIn(root, 'w:p'))
+      .flatMap((paragraph) =>
+        [...startsOf(plain(paragraphText(paragraph)), wanted)].map((start) => ({
+          paragraph,
+          start,
+          isCopy: isCopy(paragraph),
+        })),
+      )
+    return wanted.trim() && places.length
+      ? places
+      : refuse(`没有找到“${text}”。要和读出的文字一字不差，在一个段落之内，不含自动编号和 <…>、[^…] 标记`)
+  }
+
+  function findParagraph(text: string): Element {
+    const paragraphs = new Set(find(text).flatMap(({ paragraph, isCopy }) => (isCopy ? [] : paragraph)))
+    const [paragraph] = paragraphs
+    return paragraph && paragraphs.size === 1
+      ? paragraph
+      : refuse(`有 ${paragraphs.size} 段含“${text}”。多写几个字，让它只指一段`)
+  }
+
+  return {
+    find,
+    findParagraph,
+    save() {
+      for (const [name, root] of roots) savePart(parts, name, root)
+    },
+  }
+}
+
+function replaceWords(places: Place[], { find = '', replace, all }: Change, tracked: Tracked) {
+  const count = places.filter(({ isCopy }) => !isCopy).length
+  if (replace === undefined) refuse(`“${find}”要换成什么？加上 "replace"`)
+  if (count > 1 && !all) refuse(`“${find}”出现了 ${count} 次。多写几个字，或加 "all": true 全部替换`)
+  // From the end, so that the places before it stay where they are.
+  for (const { paragraph, start } of places.reverse())
+    replaceText(paragraph, start, start + find.length, replace, tracked)
+}
+
+/** Word tracks a paragraph by its end. */
+function markEnd(paragraph: Element, name: 'w:ins' | 'w:del', tracked: NonNullable<Tracked>) {
+  const format = ensureChild(paragraph, 'w:pPr', childrenOf(paragraph)[0])
+  const end = ensureChild(format, 'w:rPr', childAt(format, 'w:sectPr') ?? childAt(format, 'w:pPrChange'))
+  end.insertBefore(mark(paragraph, name, tracked), end.firstChild)
+}
+
+function createParagraph(model: Element, text: string, tracked: Tracked): Element {
+  const paragraph = make(model, 'w:p')
+  const format = childAt(model, 'w:pPr')?.cloneNode(true) as Element | undefined
+  if (format) {
+    for (const name of ['w:sectPr', 'w:pPrChange', 'w:pageBreakBefore']) remove(childAt(format, name))
+    for (const name of ['w:ins', 'w:del']) remove(childAt(format, 'w:rPr', name))
+    paragraph.appendChild(format)
+  }
+  const run = createRun(paragraph, mainRunOf(model), text)
+  paragraph.appendChild(tracked ? mark(paragraph, 'w:ins', tracked) : run)
+  if (tracked) {
+    paragraph.lastChild!.appendChild(run)
+    markEnd(paragraph, 'w:ins', tracked)
+  }
+  return paragraph
+}
+
+const RANGE_END = /^w:(bookmark|commentRange|perm)(Start|End)$/
+
+function deleteParagraph(paragraph: Element, tracked: Tracked) {
+  replaceText(paragraph, 0, paragraphText(paragraph).length, '', tracked)
+  const siblings = childrenOf(paragraph.parentNode as Element, 'w:p')
+  const heir = siblings[siblings.indexOf(paragraph) + 1] ?? siblings[siblings.indexOf(paragraph) - 1]
+  if (tracked) return markEnd(paragraph, 'w:del', tracked)
+  // A cell needs a paragraph, and the format of a section hangs on its last one.
+  if (!heir || childAt(paragraph, 'w:pPr', 'w:sectPr')) return
+  for (const end of childrenOf(paragraph).filter(({ nodeName }) => RANGE_END.test(nodeName)))
+    heir.insertBefore(end, childAt(heir, 'w:pPr')?.nextSibling ?? heir.firstChild)
+  remove(paragraph)
+}
+
+function fillCell(cell: Element, text: string, tracked: Tracked) {
+  const [first, ...others] = childrenOf(cell, 'w:p')
+  if (!first) refuse(`这一格里不是文字，填不了“${text}”`)
+  for (const paragraph of others) deleteParagraph(paragraph, tracked)
+  replaceText(first, 0, paragraphText(first).length, text, tracked)
+}
+
+function fillRow(row: Element, texts: (string | null)[], tracked: Tracked) {
+  const cells = cellsOf(row)
+  if (texts.length > cells.length) refuse(`这一行只有 ${cells.length} 格，给了 ${texts.length} 个内容`)
+  for (const [at, text] of texts.entries()) if (text !== null) fillCell(cells[at]!, String(text), tracked)
+}
+
+/** In the format of the row above it. */
+function createRow(model: Element, texts: string[], tracked: Tracked): Element {
+  const row = model.cloneNode(true) as Element
+  for (const element of elementsIn(row, '*')) {
+    if (
+      /^w:(del|moveFrom|tblHeader|commentReference|footnoteReference)$/.test(element.nodeName) ||
+      RANGE_END.test(element.nodeName)
+    )
+      remove(element)
+    for (const id of ['w14:paraId', 'w14:textId']) element.removeAttribute(id)
+  }
+  fillRow(
+    row,
+    cellsOf(row).map((_, at) => texts[at] ?? ''),
+    undefined,
+  )
+  if (!tracked) return row
+  const format = ensureChild(row, 'w:trPr', childrenOf(row, 'w:tc')[0])
+  format.appendChild(mark(row, 'w:ins', tracked))
+  for (const run of elementsIn(row, 'w:r')) {
+    const addition = mark(row, 'w:ins', tracked)
+    run.parentNode!.replaceChild(addition, run)
+    addition.appendChild(run)
+  }
+  return row
+}
+
+function changeRow(row: Element, { insert, fill }: Change, tracked: Tracked) {
+  if (fill) fillRow(row, fill, tracked)
+  else if (Array.isArray(insert)) {
+    const rows = insert.every(Array.isArray) ? (insert as string[][]) : [insert as string[]]
+    for (const texts of rows.reverse()) {
+      if (texts.length > cellsOf(row).length)
+        refuse(`这个表格一行只有 ${cellsOf(row).length} 格，给了 ${texts.length} 个内容`)
+      insertAfter(createRow(row, texts, tracked), row)
+    }
+  } else refuse('"row" 要配 "fill": ["…"]（填这一行）或 "insert": [["…"]]（在下面加行）')
+}
+
+export async function changeWord(file: Input, sources: Input[]): Promise<Uint8Array> {
+  const read = sources.map(readChanges)
+  const author = read.map(({ track }) => track).find(Boolean)
+  const tracked = author ? { author, date: `${new Date().toISOString().slice(0, 19)}Z` } : undefined
+  const parts = openParts(file)
+  const { find, findParagraph, save } = openTexts(parts)
+
+  function apply(change: Change) {
+    const { find: words, delete: unwanted, row, insert } = change
+    const neighbour = change.after ?? change.before
+    if (words !== undefined) return replaceWords(find(words), change, tracked)
+    if (unwanted !== undefined) return deleteParagraph(findParagraph(unwanted), tracked)
+    if (row !== undefined) {
+      return changeRow(closest(findParagraph(row), 'w:tr') ?? refuse(`“${row}”不在表格里`), change, tracked)
+    }
+    if (neighbour === undefined || !insert) refuse(`看不懂这个改动：${JSON.stringify(change)}`)
+    const model = findParagraph(neighbour)
+    const added = [insert]
+      .flat(2)
+      .flatMap((text) => text.split('\n'))
+      .map((text) => createParagraph(model, text, tracked))
+    if (change.after === undefined) for (const paragraph of added) model.parentNode!.insertBefore(paragraph, model)
+    else for (const paragraph of added.reverse()) insertAfter(paragraph, model)
+  }
+
+  const changes = read.flatMap((each) => each.changes ?? [])
+  if (!changes.length) refuse('没有给出改动。再用一个 --input 给一个 JSON 文件：[{"find": "原文", "replace": "新文"}]')
+  const problems = changes.flatMap((change) => {
+    try {
+      apply(change)
+      return []
+    } catch (error) {
+      return messageOf(error)
+    }
+  })
+  if (problems.length) refuse(`没有写文件，因为：\n${problems.join('\n')}`)
+  save()
+  return packParts(parts)
+}

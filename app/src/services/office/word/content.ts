@@ -1,0 +1,165 @@
+// Turns Markdown into Word's paragraphs and tables. The library does that for HTML, with Word's own styles, lists and
+// notes, so the Markdown takes that road; tables get their widths here, and pictures and charts their places.
+import { Paragraph, Table } from 'docx'
+import { ChartRun } from 'docx/charts'
+import { htmlToContent } from 'docx/html'
+import { marked, Renderer, type Token, type Tokens } from 'marked'
+import { COLORS } from '../design.ts'
+import { type Input, refuse } from '../format.ts'
+import { type Chart, chartOf, type Picture, plainText, readPicture } from '../markdown.ts'
+
+const STYLE_MAP = {
+  'body > p': 'BodyText',
+  'p.flush': 'Salutation',
+  'blockquote p': 'Quote',
+  pre: 'Code',
+  code: 'CodeText',
+  'th, td, td p': 'TableText',
+  'p.picture': 'Picture',
+  'p.caption': 'Caption',
+  'p.caption:has(+ table)': 'TableCaption',
+}
+const STYLE_SHEET = `
+  blockquote { margin: 0 }
+  pre, code { font-family: initial }
+  img { max-height: 4.5in }
+  table { width: 100% }
+  table + p, table + ul, table + ol, table + blockquote { margin-top: 8pt }
+  th, td { border: 0.5pt solid #bfbfbf; padding: 2pt 5pt; vertical-align: middle }
+  th { background-color: #${COLORS.tint} }
+  ul:has(> li > input) { list-style-type: none }
+`
+
+/** A Chinese character is one wide, and Word keeps a little space between it and a letter. */
+const widthOf = (text: string) =>
+  [...text].reduce((sum, sign) => sum + (sign > '\u2e80' ? 1 : 0.55), 0) +
+  0.25 * (text.match(/\p{Script=Han}(?=\w)|\w(?=\p{Script=Han})/gu)?.length ?? 0)
+const PIXELS_PER_CHARACTER = 14
+const CELL_PADDING = 16
+
+/** Columns that need less than their share get what they need, and the long texts wrap in what is left. */
+function columnWidths({ header, rows }: Tokens.Table, available: number): number[] {
+  const needed = header.map((head, at) => {
+    const texts = [head, ...rows.map((row) => row[at]!)].flatMap(({ tokens }) => plainText(tokens).split('\n'))
+    return Math.max(...texts.map(widthOf)) * PIXELS_PER_CHARACTER + CELL_PADDING
+  })
+  const sum = needed.reduce((left, right) => left + right)
+  if (sum <= available) return needed.map((width) => Math.round((width / sum) * available))
+  const widths: number[] = []
+  let left = available
+  const byNeed = needed.map((width, at) => ({ width, at })).sort((one, other) => one.width - other.width)
+  for (const [place, { width, at }] of byNeed.entries()) {
+    widths[at] = Math.round(Math.min(width, left / (needed.length - place)))
+    left -= widths[at]
+  }
+  return widths
+}
+
+/** The line that a writer puts above a table or below a chart; not a sentence that begins like it. */
+const CAPTION = /^(图|表|Figure|Table)\s*\d.*[^。；：:.\n]$/
+/** What a Chinese letter doesn't indent: whom it is for, and its last word. */
+const FLUSH = /^(致[：:]|敬礼)/
+
+interface Page {
+  /** In pixels, between the margins. */
+  width: number
+  isChinese: boolean
+}
+
+class WordRenderer extends Renderer {
+  readonly page: Page
+  readonly opening: Token | undefined
+
+  constructor(page: Page, opening: Token | undefined) {
+    super()
+    this.page = page
+    this.opening = opening
+  }
+
+  override table(token: Tokens.Table) {
+    const columns = columnWidths(token, this.page.width).map((width) => `<col width="${width}">`)
+    return super.table(token).replace('<table>', `<table><colgroup>${columns.join('')}</colgroup>`)
+  }
+
+  override paragraph(token: Tokens.Paragraph) {
+    const text = this.parser.parseInline(token.tokens)
+    if (CAPTION.test(token.text)) return `<p class="caption">${text}</p>`
+    const [first, ...rest] = token.tokens
+    if (first?.type === 'image' && !rest.length) {
+      const caption = this.text({ type: 'text', raw: first.text, text: first.text })
+      return `<p class="picture">${text}</p>${caption && `<p class="caption">${caption}</p>`}`
+    }
+    if (!this.page.isChinese) return `<p>${text}</p>`
+    // Each line is indented, and none but a full one reaches the margin.
+    const lines = text.split(/<br\s*\/?>/)
+    const isFlush = (line: string) => FLUSH.test(line) || (token === this.opening && /[：:]$/.test(line))
+    return lines.map((line) => `<p${isFlush(line) ? ' class="flush"' : ''}>${line}</p>`).join('')
+  }
+}
+
+/** Gives each picture a name that needs no escaping. */
+async function takePictures(blocks: Token[], source: Input): Promise<Map<string, Picture>> {
+  const pictures = new Map<string, Picture>()
+  let count = 0
+  const reads = marked.walkTokens(blocks, async (token) => {
+    if (token.type !== 'image') return
+    const { href } = token
+    token.href = `picture${++count}`
+    pictures.set(token.href, await readPicture(href, source))
+  })
+  await Promise.all(reads)
+  return pictures
+}
+
+function chartRun({ type, title, categories, series }: Chart): ChartRun {
+  const shared = { title, categories, series, transformation: { width: 540, height: 300 } }
+  if (type === 'pie') return new ChartRun({ ...shared, type, dataLabels: { percentage: true } })
+  const isWhole = series.every(({ values }) => values.every(Number.isInteger))
+  return new ChartRun({
+    ...shared,
+    type,
+    ...(series.length === 1 && { legend: false }),
+    ...(isWhole && { valueAxis: { numberFormat: '#,##0' } }),
+  })
+}
+
+export async function contentOf(blocks: Token[], source: Input, page: Page): Promise<(Paragraph | Table)[]> {
+  const pictures = await takePictures(blocks, source)
+  const opening = blocks.find(({ type }) => type !== 'space')
+  const options = { ...marked.defaults, renderer: new WordRenderer(page, opening) }
+  const notes = new Map(
+    blocks.flatMap((block) => (block.type === 'note' ? [[block.id, marked.parser([block], options)]] : [])),
+  )
+  const content: (Paragraph | Table)[] = []
+  let piece: Token[] = []
+
+  function convert(end = '') {
+    const html = marked.parser(piece, options)
+    piece = []
+    const marks = new Set([...html.matchAll(/ href="#note-(.+?)"/g)].map(([, id]) => id!))
+    const notesOfPiece = [...marks].map((id) => notes.get(id) ?? refuse(`脚注 [^${decodeURIComponent(id)}] 没有内容`))
+    const added = htmlToContent(html + notesOfPiece.join('') + end, {
+      images: (name) => pictures.get(name)?.bytes,
+      maxImageWidth: page.width * 0.8,
+      stylesheet: STYLE_SHEET,
+      styleMap: STYLE_MAP,
+      onWarning: ({ message }) => refuse(`有 Word 文件放不下的内容：${message}`),
+    })
+    // Word joins tables that touch, and wants a paragraph behind the last one.
+    for (const [at, block] of added.entries()) {
+      content.push(block)
+      if (block instanceof Table && !(added[at + 1] instanceof Paragraph)) content.push(new Paragraph({}))
+    }
+  }
+
+  for (const block of blocks) {
+    const chart = chartOf(block)
+    if (chart) {
+      // It ends a piece of the HTML, whose last paragraph then holds it.
+      convert('<p class="picture"></p>')
+      ;(content.at(-1) as Paragraph).addRunToFront(chartRun(chart))
+    } else if (block.type !== 'note') piece.push(block)
+  }
+  convert()
+  return content
+}

@@ -1,0 +1,152 @@
+// Changes the words of a paragraph, which Word keeps in runs: it begins a new one wherever a format changes, and often
+// in the middle of a word.
+import type { Element } from '@xmldom/xmldom'
+import { childAt, childrenOf, closest, elementsIn, insertAfter, make, remove } from '../xml.ts'
+
+/** What a part of a run adds to the text; empty for pictures, marks of notes and the like. */
+export function signOf(part: Element): string {
+  switch (part.nodeName) {
+    case 'w:t':
+    case 'w:delText':
+      return part.textContent ?? ''
+    case 'w:tab':
+    case 'w:ptab':
+      return '\t'
+    case 'w:br':
+    case 'w:cr':
+      return part.getAttribute('w:type') ? '' : '\n'
+    case 'w:noBreakHyphen':
+      return '-'
+    default:
+      return ''
+  }
+}
+
+/** Whoever a change is tracked for; without one it is simply made. */
+export type Tracked = { author: string; date: string } | undefined
+
+/** Above every number that Word gives out. */
+let lastId = 1_000_000
+export const mark = (near: Element, name: 'w:ins' | 'w:del', { author, date }: NonNullable<Tracked>) =>
+  make(near, name, { 'w:id': String(++lastId), 'w:author': author, 'w:date': date })
+
+interface Stretch {
+  run: Element
+  start: number
+  end: number
+}
+
+/** Without the runs of text boxes in it, and without deleted text. */
+function stretchesOf(paragraph: Element): Stretch[] {
+  let end = 0
+  return elementsIn(paragraph, 'w:r')
+    .filter((run) => closest(run, 'w:p') === paragraph && !closest(run, 'w:del') && !closest(run, 'w:moveFrom'))
+    .map((run) => {
+      const start = end
+      end += childrenOf(run).map(signOf).join('').length
+      return { run, start, end }
+    })
+}
+
+export const paragraphText = (paragraph: Element) =>
+  stretchesOf(paragraph)
+    .flatMap(({ run }) => childrenOf(run).map(signOf))
+    .join('')
+
+/** The one that sets the tone: the first is often a bold word. */
+export const mainRunOf = (paragraph: Element): Element | undefined =>
+  stretchesOf(paragraph).sort((one, other) => other.end - other.start - (one.end - one.start))[0]?.run
+
+function setText(element: Element, text: string) {
+  element.textContent = text
+  element.setAttribute('xml:space', 'preserve')
+}
+
+/** So that a run begins at the offset. */
+function splitAt(paragraph: Element, offset: number) {
+  const stretch = stretchesOf(paragraph).find(({ start, end }) => start < offset && offset < end)
+  if (!stretch) return
+  const { run } = stretch
+  const [format, ...parts] = childAt(run, 'w:rPr') ? childrenOf(run) : [undefined, ...childrenOf(run)]
+  const rest = run.cloneNode(false) as Element
+  if (format) rest.appendChild(format.cloneNode(true))
+  let at = stretch.start
+  for (const part of parts) {
+    const text = signOf(part!)
+    if (at >= offset) rest.appendChild(part!)
+    else if (at + text.length > offset) {
+      const second = part!.cloneNode(false) as Element
+      setText(second, text.slice(offset - at))
+      setText(part!, text.slice(0, offset - at))
+      rest.appendChild(second)
+    }
+    at += text.length
+  }
+  insertAfter(rest, run)
+}
+
+/** A run in the format of another, or in the one that an empty paragraph has in store. */
+export function createRun(paragraph: Element, model: Element | undefined, text: string): Element {
+  const run = make(paragraph, 'w:r')
+  const format = (childAt(model, 'w:rPr') ?? childAt(paragraph, 'w:pPr', 'w:rPr'))?.cloneNode(true) as
+    | Element
+    | undefined
+  if (format) {
+    for (const name of ['w:ins', 'w:del', 'w:moveFrom', 'w:moveTo', 'w:rPrChange']) remove(childAt(format, name))
+    run.appendChild(format)
+  }
+  for (const piece of text.split(/([\n\t])/).filter(Boolean)) {
+    const part = make(paragraph, piece === '\n' ? 'w:br' : piece === '\t' ? 'w:tab' : 'w:t')
+    if (part.nodeName === 'w:t') setText(part, piece)
+    run.appendChild(part)
+  }
+  return run
+}
+
+function strikeOut(run: Element, tracked: Tracked) {
+  if (tracked) {
+    const deletion = mark(run, 'w:del', tracked)
+    run.parentNode!.replaceChild(deletion, run)
+    deletion.appendChild(run)
+    for (const part of childrenOf(run, 'w:t')) {
+      const deleted = make(run, 'w:delText')
+      setText(deleted, part.textContent ?? '')
+      run.replaceChild(deleted, part)
+    }
+    return
+  }
+  for (const part of childrenOf(run)) if (signOf(part)) run.removeChild(part)
+  if (childrenOf(run).every(({ nodeName }) => nodeName === 'w:rPr')) remove(run)
+}
+
+const isWithinWord = (text: string, at: number) => /^[\w.,][\w.,]$/.test(text.slice(at - 1, at + 1))
+
+/** Touches only what differs, in whole words and numbers. */
+export function replaceText(paragraph: Element, from: number, to: number, text: string, tracked?: Tracked) {
+  const old = paragraphText(paragraph).slice(from, to)
+  let start = 0
+  while (start < Math.min(old.length, text.length) && old[start] === text[start]) start++
+  let end = 0
+  while (end < Math.min(old.length, text.length) - start && old.at(-1 - end) === text.at(-1 - end)) end++
+  while (start && (isWithinWord(old, start) || isWithinWord(text, start))) start--
+  while (end && (isWithinWord(old, old.length - end) || isWithinWord(text, text.length - end))) end--
+  const added = text.slice(start, text.length - end)
+  const [first, last] = [from + start, to - end]
+
+  splitAt(paragraph, last)
+  splitAt(paragraph, first)
+  const written = stretchesOf(paragraph).filter((stretch) => stretch.end > stretch.start)
+  const replaced = written.filter((stretch) => stretch.start >= first && stretch.end <= last)
+  const before = written.findLast((stretch) => stretch.end <= first)
+  const model = (replaced[0] ?? before ?? written[0])?.run
+  if (added) {
+    const run = createRun(paragraph, model, added)
+    const place = replaced.at(-1)?.run ?? before?.run
+    const addition = tracked ? mark(paragraph, 'w:ins', tracked) : run
+    if (tracked) addition.appendChild(run)
+    if (place) insertAfter(addition, place)
+    else if (model) model.parentNode!.insertBefore(addition, model)
+    else paragraph.appendChild(addition)
+  }
+  for (const { run } of replaced) strikeOut(run, tracked)
+}
