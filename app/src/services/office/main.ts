@@ -26,6 +26,8 @@ const FORMATS: Record<string, () => Promise<Format>> = {
 const endingOf = (path: string) => extname(path).toLowerCase()
 
 async function formatOf(path: string): Promise<Format> {
+  if (/\.(doc|ppt)$/i.test(path))
+    refuse(`不支持旧格式：${path}。新文件用 ${endingOf(path)}x；已有的请用户用 Office 或 WPS 另存为 ${endingOf(path)}x`)
   const format = FORMATS[endingOf(path)]
   return format
     ? format()

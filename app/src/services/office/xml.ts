@@ -1,18 +1,18 @@
 // The XML in an office file: its parts refer to each other by relations, and a change touches single elements.
 import { posix } from 'node:path'
 import { DOMParser, type Element, type Node, XMLSerializer } from '@xmldom/xmldom'
-import { type Parts, partText, setPartText } from './format.ts'
-
-export const parseXml = (text: string): Element =>
-  new DOMParser({
-    onError(level, message) {
-      if (level === 'fatalError') throw new Error(message)
-    },
-  }).parseFromString(text.replace(/^\ufeff/, ''), 'application/xml').documentElement!
+import { type Parts, partText, refuseDamaged, setPartText } from './format.ts'
 
 /** The root element of a part, or null where the file has no such part. */
-export const openPart = (parts: Parts, name: string | undefined): Element | null =>
-  name && parts.has(name) ? parseXml(partText(parts, name)) : null
+export function openPart(parts: Parts, name: string | undefined): Element | null {
+  if (!name || !parts.has(name)) return null
+  const parser = new DOMParser({ onError() {} }) // it throws what it can't pass over
+  try {
+    return parser.parseFromString(partText(parts, name).replace(/^\ufeff/, ''), 'application/xml').documentElement
+  } catch {
+    refuseDamaged(name)
+  }
+}
 
 export const savePart = (parts: Parts, name: string, root: Element) =>
   setPartText(parts, name, new XMLSerializer().serializeToString(root.ownerDocument!))

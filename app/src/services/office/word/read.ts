@@ -186,7 +186,9 @@ export async function readWord(input: Input, { images }: Options): Promise<strin
         const number = pictures.size + 1
         pictures.set(
           name,
-          `![图片${number}](${images ? savePicture(input, images, `${number}${extname(name)}`, bytes) : ''})`,
+          images
+            ? `![图片${number}](${savePicture(input, images, `${number}${extname(name)}`, bytes)})`
+            : `（图片${number}）`,
         )
       }
       return pictures.get(name) ?? ''

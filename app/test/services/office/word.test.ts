@@ -1,0 +1,173 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import {
+  CommentRangeEnd,
+  CommentRangeStart,
+  CommentReference,
+  Document,
+  InsertedTextRun,
+  LevelFormat,
+  Packer,
+  Paragraph,
+  Textbox,
+  TextRun,
+} from 'docx'
+import { strFromU8, unzipSync } from 'fflate'
+import { expect, test } from 'vitest'
+import { startOffice } from '../../fixtures/files/office.ts'
+
+const partsOf = (folder: string, name: string) => unzipSync(readFileSync(join(folder, name)))
+const mainPart = (folder: string, name: string) => strFromU8(partsOf(folder, name)['word/document.xml']!)
+
+const report = `---
+title: 年度报告
+toc: true
+---
+## 一、总体情况
+
+收入“稳步”增长[^1]。
+
+| 序号 | 项目 | 金额 |
+|---|---|---|
+| 1 | 房租 | 1,200.00 |
+| 2 | 水电 | 80.50 |
+
+| 另一张表 |
+|---|
+| 紧接着 |
+
+\`\`\`chart
+type: column
+title: 收入
+| 季度 | 2026年 |
+|---|---|
+| 一季度 | 2680 |
+| 二季度 | 2990 |
+\`\`\`
+
+<div style="break-after: page"></div>
+
+## 二、计划
+
+- 继续
+
+[^1]: 未经审计。
+`
+
+test('a report comes with contents, notes, tables and native charts, and reads as it was written', () => {
+  const { folder, office } = startOffice({ '源.md': report })
+  expect(office('报告.docx', '--input', '源.md')).toContain('已写入')
+  const text = office('--input', '报告.docx')
+  for (const part of [
+    '# 年度报告',
+    '一、总体情况\t2\n\n二、计划\t3', // the page numbers are there before Word counts them
+    '# 一、总体情况\n\n收入“稳步”增长[^1]。',
+    '| 2 | 水电 | 80.50 |\n\n| 另一张表 |',
+    '图表：收入\n\n|  | 2026年 |\n| --- | --- |\n| 一季度 | 2680 |',
+    '- 继续',
+    '[^1]: 未经审计。',
+  ])
+    expect(text).toContain(part)
+  const xml = mainPart(folder, '报告.docx')
+  expect(xml).toMatch(/<w:tblHeader\/>.*<w:jc w:val="right"\/>.*1,200\.00/s)
+  expect(xml).not.toContain('</w:tbl><w:tbl>') // Word would join them
+  expect(xml).toMatch(/<w:rFonts w:hint="eastAsia"\/><\/w:rPr><w:t[^>]*>收入“/)
+})
+
+/** As lawyers send them: numbered by Word, cut into runs, with a tracked change, a comment and a text box. */
+async function contract(): Promise<Buffer> {
+  const clause = (...children: TextRun[]) => new Paragraph({ numbering: { reference: 'clauses', level: 0 }, children })
+  return Packer.toBuffer(
+    new Document({
+      numbering: {
+        config: [
+          { reference: 'clauses', levels: [{ level: 0, format: LevelFormat.CHINESE_COUNTING, text: '第%1条' }] },
+        ],
+      },
+      comments: { children: [{ id: 0, author: '王五', date: new Date(0), children: [new Paragraph('金额要核对')] }] },
+      sections: [
+        {
+          children: [
+            clause(new TextRun('甲方应在'), new TextRun({ text: '3', bold: true }), new TextRun('0日内付款。')),
+            new Paragraph({
+              children: [
+                new TextRun('总价'),
+                new CommentRangeStart(0),
+                new TextRun('100万元'),
+                new CommentRangeEnd(0),
+                new TextRun({ children: [new CommentReference(0)] }),
+                new InsertedTextRun({ text: '（含税）', id: 1, author: '张三', date: '2026-01-01T00:00:00Z' }),
+              ],
+            }),
+            clause(new TextRun('本合同一式两份。')),
+            new Textbox({ children: [new Paragraph('机密')] }),
+          ],
+        },
+      ],
+    }),
+  )
+}
+
+test('a contract shows its numbers, tracked changes and comments, and a change touches only its words', async () => {
+  const changes = [
+    { find: '应在30日内', replace: '应在60日内' },
+    { after: '一式两份', insert: '本合同自签字之日起生效。' },
+  ]
+  const { folder, office } = startOffice({
+    '合同.docx': await contract(),
+    'a.json': JSON.stringify(changes),
+    'b.json': JSON.stringify({ track: '李律师', changes }),
+  })
+  const text = office('--input', '合同.docx')
+  for (const part of [
+    '第一条 甲方应在30日内付款。',
+    '总价<批注0>100万元</批注0><ins author="张三">（含税）</ins>',
+    '第二条 本合同一式两份。',
+    '文本框：机密',
+    '批注0（王五）：金额要核对',
+  ])
+    expect(text).toContain(part)
+
+  expect(office('新合同.docx', '--input', '合同.docx', '--input', 'a.json')).toContain('已写入')
+  const [before, after] = [partsOf(folder, '合同.docx'), partsOf(folder, '新合同.docx')]
+  expect(Object.keys(after)).toEqual(Object.keys(before))
+  for (const name of Object.keys(before)) if (name !== 'word/document.xml') expect(after[name]).toEqual(before[name])
+  const compared = office('--compare', '--input', '合同.docx', '--input', '新合同.docx')
+  expect(compared).toContain('甲方应在<del>30</del><ins>60</ins>日内付款。')
+  expect(compared).toContain('<ins>第三条 本合同自签字之日起生效。</ins>')
+  expect(compared).toContain('有 2 处不同')
+
+  office('修订.docx', '--input', '合同.docx', '--input', 'b.json')
+  const tracked = office('--input', '修订.docx')
+  expect(tracked).toContain('甲方应在<del author="李律师">30</del><ins author="李律师">60</ins>日内付款。')
+  expect(tracked).toContain('第三条 <ins author="李律师">本合同自签字之日起生效。</ins>')
+})
+
+test('rows and cells of a table are filled and added in its own format', () => {
+  const { office } = startOffice({
+    'a.md': '| 姓名 | 部门 |\n|---|---|\n| 张三 | |\n',
+    'a.json': JSON.stringify([
+      { row: '张三', fill: [null, '财务部'] },
+      { row: '张三', insert: [['李四', '人事部'], ['王五']] },
+    ]),
+  })
+  office('a.docx', '--input', 'a.md')
+  office('b.docx', '--input', 'a.docx', '--input', 'a.json')
+  expect(office('--input', 'b.docx')).toContain('| 张三 | 财务部 |\n| 李四 | 人事部 |\n| 王五 |  |')
+})
+
+test.for([
+  ['words that are not there', [{ find: '丙方', replace: '' }], '没有找到“丙方”'],
+  ['words that stand twice', [{ find: '同', replace: '' }], '出现了 2 次'],
+  ['a place in two paragraphs', [{ after: '同', insert: 'x' }], '有 2 段含“同”'],
+  ['no change', [], '没有给出改动'],
+  ['an unknown form', [{ text: '合同' }], '看不懂这个改动'],
+] as const)('%s: said, and nothing is written', async ([, changes, message]) => {
+  const document = new Document({ sections: [{ children: [new Paragraph('合同'), new Paragraph('同意')] }] })
+  const { office } = startOffice({
+    'a.docx': await Packer.toBuffer(document),
+    'a.json': JSON.stringify(changes),
+  })
+  expect(office('b.docx', '--input', 'a.docx', '--input', 'a.json')).toContain(message)
+  expect(office('--input', 'b.docx')).toContain('没有这个文件')
+})
