@@ -138,3 +138,23 @@ test('a change touches its cells and what is calculated from them', () => {
   ])
   expect(after.has('xl/calcChain.xml')).toBe(false)
 })
+
+test('new rows come in above the total, with all that is about the rows', () => {
+  const summary = { name: '汇总', rows: [["=MAX('销售'!B2:B3)", "='销售'!B4", '=销售!$A$1&"B4"']] }
+  const { office, folder } = startOffice({
+    'a.json': JSON.stringify({ sheets: [sales, summary] }),
+    'b.json': JSON.stringify({ '销售!4': [['3月', 2000, 500, '=(B{row}-C{row})/B{row}'], ['4月']], '销售!C2': 700 }),
+  })
+  office('旧.xlsx', '--input', 'a.json')
+  expect(office('新.xlsx', '--input', '旧.xlsx', '--input', 'b.json')).toContain('已写入')
+  const text = office('--input', '新.xlsx')
+  for (const part of [
+    '| 4 | 3月 | ¥2,000.00 | 500.00 | 75.0% |',
+    '| 6 | 合计 | ¥3,800.00 | 2,100.00 |',
+    '| 1 | 2000 | 3800 | 月份B4 |',
+  ])
+    expect(text).toContain(part)
+  const parts = partsOf(join(folder, '新.xlsx'))
+  expect(partText(parts, 'xl/charts/chart1.xml')).toContain('$B$2:$B$5')
+  expect(partText(parts, 'xl/worksheets/sheet1.xml')).toContain('<conditionalFormatting sqref="D2:D5">')
+})

@@ -13,6 +13,8 @@ const MAX_SHEET_NAME_CHARS = 31
 const MIN_COLUMN_CHARS = 8
 const MAX_COLUMN_CHARS = 50
 const WIDTH_OF_BOLD = 1.15
+/** A sum has room for one more digit, or it would show as `###`. */
+const COLUMN_PADDING = 5
 const LINE_POINTS = 17
 const ROW_POINTS = 21
 const HEADER_POINTS = 26
@@ -159,7 +161,7 @@ function styleCells(sheet: Worksheet, { columns, rows }: Sheet) {
     const cells = heights.map((_, at) => sheet.getCell(at + 1, column.number))
     const lines = formatColumn(cells).map((text) => text.split('\n').map(widthOf))
     const widest = lines.flat().reduce((most, length) => Math.max(most, length), MIN_COLUMN_CHARS)
-    column.width = Math.min(MAX_COLUMN_CHARS, widest) * WIDTH_OF_BOLD + 4
+    column.width = Math.min(MAX_COLUMN_CHARS, widest) * WIDTH_OF_BOLD + COLUMN_PADDING
     for (const [at, cell] of cells.entries()) {
       const count = lines[at]!.reduce((sum, length) => sum + Math.max(1, Math.ceil(length / MAX_COLUMN_CHARS)), 0)
       heights[at] = Math.max(heights[at]!, count * LINE_POINTS + 4)

@@ -1,8 +1,6 @@
 // Changes cells in the XML of a workbook. Whatever isn't named stays as it is: formats, charts, notes, other cells.
 import { xmlEncode } from '@cj-tech-master/excelts'
 import { read, utils } from '@e965/xlsx'
-import { strFromU8, strToU8 } from 'fflate'
-import { isRecord, parseJsonOrUndefined, textOf } from '../../../foundation/base/unknown-value.ts'
 import {
   type Input,
   openParts,
@@ -13,40 +11,13 @@ import {
   refuseDamaged,
   setPartText,
 } from '../format.ts'
-import { childAt, childrenOf, openPart, relationsOf, removePart, savePart } from '../xml.ts'
+import { openPart, relationsOf } from '../xml.ts'
 import { type CellStyles, openStyles } from './cell-styles.ts'
-import { type Cell, readCell, readEntry } from './entry.ts'
-import { resultsOf } from './formula.ts'
+import { type Change, cellsFrom, type Insertion, readChanges } from './changes.ts'
+import { readEntry } from './entry.ts'
+import { insertRows } from './insert-rows.ts'
+import { askForCalculation, updateResults } from './recalculate.ts'
 import { cellsIn, cellXml, formulaIn, putCells, replaceCells } from './sheet-xml.ts'
-
-interface Change {
-  sheet: string
-  address: string
-  value: Cell
-  /** The address of the cell whose look it takes. */
-  like?: string
-}
-
-const ADDRESS = /^(?:'?(.+?)'?!)?\$?([A-Z]{1,3})\$?(\d+)$/i
-
-function readChanges({ path, bytes }: Input, sheets: string[]): Change[] {
-  const written = parseJsonOrUndefined(bytes.toString('utf8').replace(/^\ufeff/, ''))
-  if (!isRecord(written)) refuse(`修改要写成 JSON：{"${sheets[0]}!B3": 新值}。${path} 不是`)
-  return Object.entries(written).flatMap(([key, given]) => {
-    const [, sheet = sheets[0]!, column = '', row = ''] = ADDRESS.exec(key) ?? []
-    if (!column) refuse(`「${key}」不是单元格：写成 "${sheets[0]}!B3"`)
-    if (!sheets.includes(sheet)) refuse(`没有工作表「${sheet}」。有：${sheets.join('、')}`)
-    const { value, like } = isRecord(given) ? given : { value: given, like: undefined }
-    const start = utils.decode_cell(column.toUpperCase() + row)
-    const rows = (Array.isArray(value) ? value : [[value]]) as unknown[][]
-    return rows.flatMap((cells, down) =>
-      cells.map((cell, across) => {
-        const address = utils.encode_cell({ r: start.r + down, c: start.c + across })
-        return { sheet, address, value: readCell(cell, `${sheet}!${address}`), like: textOf(like) || undefined }
-      }),
-    )
-  })
-}
 
 /** Where a file keeps its sheets, by their names. */
 function sheetParts(parts: Parts, book: string): Map<string, string> {
@@ -61,6 +32,7 @@ function sheetParts(parts: Parts, book: string): Map<string, string> {
 
 /** Other cells of a group may hold its formula only as a number. */
 function writeOutShared(xml: string, sheet: string, { bytes }: Input): string {
+  if (!xml.includes(' t="shared"')) return xml
   const cells = read(bytes, { xlfn: true, sheets: sheet }).Sheets[sheet]!
   return replaceCells(xml, (cell, prefix) => {
     if (!/\st="shared"/.test(formulaIn(cell) ?? '')) return undefined
@@ -82,12 +54,10 @@ function checkMerged(xml: string, sheet: string, changes: Change[]) {
   }
 }
 
-function changeSheet(before: string, sheet: string, changes: Change[], styles: CellStyles, file: Input): string {
-  checkMerged(before, sheet, changes)
-  const cells = new Map(cellsIn(before).map((cell) => [cell.address, cell]))
-  if (cells.has('')) refuse(`这个文件的单元格没有地址，改不了：${file.path}。请用户用 Excel 或 WPS 打开后另存一份`)
-  const isShared = changes.some(({ address }) => / t="shared"/.test(cells.get(address)?.content ?? ''))
-  const xml = isShared ? writeOutShared(before, sheet, file) : before
+function changeSheet(xml: string, sheet: string, changes: Change[], styles: CellStyles): string {
+  checkMerged(xml, sheet, changes)
+  const cells = new Map(cellsIn(xml).map((cell) => [cell.address, cell]))
+  if (cells.has('')) refuse('这个文件的单元格没有地址，改不了。请用户用 Excel 或 WPS 打开后另存一份')
   const looks = new Map([...cells].map(([address, { style }]) => [address, style]))
   const [, prefix = ''] = /<((?:\w+:)?)sheetData\b/.exec(xml) ?? []
   const written = changes.map(({ address, value, like }) => {
@@ -103,52 +73,18 @@ function changeSheet(before: string, sheet: string, changes: Change[], styles: C
   return putCells(xml, new Map(written))
 }
 
-/** The program calculates everything anew when it opens the file, and in its own order. */
-function askForCalculation(parts: Parts, bookPart: string) {
-  const book = openPart(parts, bookPart)!
-  const children = childrenOf(book)
-  const last = children.findLast(({ localName }) => /^(sheets|externalReferences|definedNames)$/.test(localName!))!
-  const name = last.nodeName.replace(last.localName!, 'calcPr')
-  const known = childAt(book, name)
-  const calculation = known ?? book.ownerDocument!.createElementNS(book.namespaceURI, name)
-  if (!known) book.insertBefore(calculation, last.nextSibling)
-  calculation.setAttribute('fullCalcOnLoad', '1')
-  savePart(parts, bookPart, book)
-  removePart(
-    parts,
-    bookPart,
-    relationsOf(parts, bookPart).find(({ type }) => type === 'calcChain'),
-  )
-}
-
-/** What formulas need. Pictures and charts may be of a kind that the engine can't open. */
-const calculable = (parts: Parts, sheets: Map<string, string>): Parts =>
-  new Map(
-    [...parts]
-      .filter(([name]) => !/(drawings|charts|media|comments\d*|threadedComments)\b/.test(name))
-      .map(([name, bytes]) => [
-        name,
-        [...sheets.values()].includes(name)
-          ? strToU8(strFromU8(bytes).replace(/<(\w+:)?(legacyD|d)rawing(HF)?\b[^>]*\/>/g, ''))
-          : bytes,
-      ]),
-  )
-
-/** For previews, and for whoever reads the file next. */
-async function updateResults(parts: Parts, sheets: Map<string, string>, file: Input) {
-  if (![...sheets.values()].some((part) => /<(\w+:)?f[\s>]/.test(partText(parts, part)))) return
-  const results = (files: Parts) => resultsOf(packParts(calculable(files, sheets)))
-  const [before, after] = [await results(openParts(file)), await results(parts)]
-  for (const [sheet, part] of sheets) {
-    const xml = partText(parts, part)
-    const updated = replaceCells(xml, (cell, prefix) => {
-      const formula = formulaIn(cell)
-      const key = `${sheet}!${cell.address}`
-      if (!formula || (before.get(key) === after.get(key) && /<(\w+:)?v\b/.test(cell.content))) return undefined
-      return cellXml(prefix, cell.attributes, after.get(key) ?? null, formula)
-    })
-    if (updated !== xml) setPartText(parts, part, updated)
-  }
+/** With an empty cell wherever the row beside them has one, for its look. */
+function fillRows(xml: string, { sheet, row, rows }: Insertion): Change[] {
+  const model = row === 2 ? row + rows.length : row - 1 // below the headings stands the row that looks right
+  const beside = cellsIn(xml)
+    .map(({ address }) => utils.decode_cell(address))
+    .filter(({ r }) => r === model - 1)
+  const width = Math.max(...beside.map(({ c }) => c + 1), ...rows.map((cells) => cells.length))
+  const filled = rows.map((cells) => Array.from({ length: width }, (_, at) => cells[at] ?? null))
+  return cellsFrom(sheet, { r: row - 1, c: 0 }, filled).map((change) => ({
+    ...change,
+    like: change.address.replace(/\d+/, String(model)),
+  }))
 }
 
 export async function changeWorkbook(file: Input, sources: Input[]): Promise<Uint8Array> {
@@ -157,14 +93,25 @@ export async function changeWorkbook(file: Input, sources: Input[]): Promise<Uin
   if (!book || !parts.has(book)) refuseDamaged(file.path)
   const sheets = sheetParts(parts, book)
   const styles = openStyles(parts, relationsOf(parts, book).find(({ type }) => type === 'styles')?.target)
-  const changes = sources.flatMap((source) => readChanges(source, [...sheets.keys()]))
-  if (!changes.length) refuse('没有要改的单元格：在第二个 --input 里写 JSON，如 {"Sheet1!B3": 5}')
-  for (const [sheet, group] of Map.groupBy(changes, (change) => change.sheet)) {
-    const part = sheets.get(sheet)!
-    setPartText(parts, part, changeSheet(partText(parts, part), sheet, group, styles, file))
+  const edit = (sheet: string, change: (xml: string) => string) =>
+    setPartText(parts, sheets.get(sheet)!, change(partText(parts, sheets.get(sheet)!)))
+
+  const all = sources.flatMap((source) => readChanges(source, [...sheets.keys()]))
+  if (!all.length) refuse('没有要改的单元格：在第二个 --input 里写 JSON，如 {"Sheet1!B3": 5}')
+  const insertions = all.filter((change): change is Insertion => 'rows' in change)
+  const changes = all.filter((change): change is Change => !('rows' in change))
+  const touched = insertions.length ? sheets.keys() : new Set(changes.map(({ sheet }) => sheet))
+  for (const sheet of touched) edit(sheet, (xml) => writeOutShared(xml, sheet, file))
+
+  for (const [sheet, group] of Map.groupBy(changes, (change) => change.sheet))
+    edit(sheet, (xml) => changeSheet(xml, sheet, group, styles))
+  for (const insertion of insertions.sort((one, other) => other.row - one.row)) {
+    const { sheet, row, rows } = insertion
+    insertRows(parts, sheets.get(sheet)!, { sheet, row, count: rows.length })
+    edit(sheet, (xml) => changeSheet(xml, sheet, fillRows(xml, insertion), styles))
   }
   styles.save()
   askForCalculation(parts, book)
-  await updateResults(parts, sheets, file)
+  await updateResults(parts, sheets, insertions.length ? undefined : file)
   return packParts(parts)
 }

@@ -1,7 +1,6 @@
 // Formulas as a workbook stores them, and their results.
-import { dateToExcel, Workbook } from '@cj-tech-master/excelts'
 import { calculateFormulas, parse, tokenize, type WorkbookLike } from '@cj-tech-master/excelts/formula'
-import { fieldsOf, messageOf } from '../../../foundation/base/unknown-value.ts'
+import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { refuse } from '../format.ts'
 
 /** They fill further cells or name values, for which a file needs more than the formula. Older programs know none. */
@@ -45,25 +44,4 @@ export function calculate(book: WorkbookLike) {
   for (const sheet of book.worksheets)
     sheet.eachRow((row) => row.eachCell(({ formula }) => void (formula && formulas.add(formula))))
   if (formulas.size <= MAX_CALCULATED) calculateFormulas(book)
-}
-
-export type Result = number | string | boolean | null
-
-/** Of every formula in a file, by `Sheet!A1`. */
-export async function resultsOf(bytes: Uint8Array): Promise<Map<string, Result>> {
-  const book = new Workbook()
-  await book.xlsx.load(bytes)
-  calculate(book)
-  const results = new Map<string, Result>()
-  for (const sheet of book.worksheets)
-    sheet.eachRow((row) =>
-      row.eachCell((cell) => {
-        if (!cell.formula) return
-        const { result } = cell
-        const { error } = fieldsOf(result)
-        const value = result instanceof Date ? dateToExcel(result) : (error ?? result ?? null)
-        results.set(`${sheet.name}!${cell.address}`, value as Result)
-      }),
-    )
-  return results
 }

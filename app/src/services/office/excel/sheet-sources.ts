@@ -125,15 +125,15 @@ function sheetsOfMarkdown(input: Input): Sheet[] {
   })
 }
 
-/** The values of another table. Its first row is taken for the headers. */
+/** The values of another table, each in its place. The first row is taken for the headers. */
 function sheetsOfTables(input: Input): Sheet[] {
   const { book } = openTables(input)
   return book.SheetNames.map((name) => {
-    const written = [...(book.Sheets[name]!['!data'] ?? [])].filter(Boolean)
+    const written = Array.from(book.Sheets[name]!['!data'] ?? [], (row) => row ?? [])
     const width = written.reduce((most, row) => Math.max(most, row.length), 0)
     const [headers = [], ...rows] = written.map((row) => Array.from({ length: width }, (_, at) => row[at]))
     return {
-      name,
+      name: book.SheetNames.length > 1 ? name : basename(input.path, extname(input.path)),
       columns: headers.map((cell, at) => ({
         header: cell?.w ?? textOf(cell?.v),
         format: rows.map((row) => row[at]?.z).find((format) => format && format !== 'General') as string | undefined,

@@ -68,12 +68,13 @@ export function putCells(xml: string, cells: Map<string, string>): string {
   const [, prefix = ''] = /<((?:\w+:)?)sheetData\b/.exec(xml) ?? []
   const rowXml = (tag: string, content: string) => `<${prefix}row${tag}>${content}</${prefix}row>`
 
+  let height = ''
   function rowsBefore(number: number): string {
     let rows = ''
     while (waiting.length && waiting[0]! < number) {
       const row = waiting.shift()!
       const sorted = byRow.get(row)!.sort((one, other) => columnOf(one) - columnOf(other))
-      rows += rowXml(` r="${row}"`, sorted.join(''))
+      rows += rowXml(` r="${row}"${height}`, sorted.join(''))
     }
     return rows
   }
@@ -83,6 +84,7 @@ export function putCells(xml: string, cells: Map<string, string>): string {
     .replace(ROW, (whole, _prefix, tag: string, content = '') => {
       const number = Number(attributeIn(tag, 'r'))
       const added = rowsBefore(number)
+      height = tag.match(/\s(ht|customHeight)="[^"]*"/g)?.join('') ?? ''
       if (waiting[0] !== number) return added + whole
       waiting.shift()
       const merged = new Map([...content.matchAll(CELL)].map(([cell]) => [columnOf(cell), cell]))

@@ -1,0 +1,50 @@
+// What is to be changed in a workbook: cells by their addresses, and rows that come in between.
+import { utils } from '@e965/xlsx'
+import { isRecord, parseJsonOrUndefined, textOf } from '../../../foundation/base/unknown-value.ts'
+import { type Input, refuse } from '../format.ts'
+import { type Cell, readCell } from './entry.ts'
+
+export interface Change {
+  sheet: string
+  address: string
+  value: Cell
+  /** The address of the cell whose look it takes. */
+  like?: string
+}
+
+export interface Insertion {
+  sheet: string
+  /** The rows come before this one, which is named as it was at first. */
+  row: number
+  rows: Cell[][]
+}
+
+const ADDRESS = /^(?:'?(.+?)'?!)?\$?([A-Z]*)\$?(\d+)$/i
+
+export function readChanges({ path, bytes }: Input, sheets: string[]): (Change | Insertion)[] {
+  const written = parseJsonOrUndefined(bytes.toString('utf8').replace(/^\ufeff/, ''))
+  if (!isRecord(written)) refuse(`修改要写成 JSON：{"${sheets[0]}!B3": 新值}。${path} 不是`)
+  return Object.entries(written).flatMap(([key, given]): (Change | Insertion)[] => {
+    const [, sheet = sheets[0]!, column = '', row = ''] = ADDRESS.exec(key) ?? []
+    if (!Number(row)) refuse(`「${key}」不是单元格：写成 "${sheets[0]}!B3"`)
+    if (!sheets.includes(sheet)) refuse(`没有工作表「${sheet}」。有：${sheets.join('、')}`)
+    const { value, like } = isRecord(given) ? given : { value: given, like: undefined }
+    const isRows = Array.isArray(value) && value.every(Array.isArray)
+    if (!isRows && (Array.isArray(value) || !column)) refuse(`「${key}」要给出几行：[["…", 5], ["…", 6]]`)
+    const rows = ((isRows ? value : [[value]]) as unknown[][]).map((cells) =>
+      cells.map((cell) => readCell(cell, `「${key}」`)),
+    )
+    if (!column) return [{ sheet, row: Number(row), rows }]
+    return cellsFrom(sheet, utils.decode_cell(column.toUpperCase() + row), rows, textOf(like) || undefined)
+  })
+}
+
+export const cellsFrom = (sheet: string, start: { r: number; c: number }, rows: Cell[][], like?: string): Change[] =>
+  rows.flatMap((cells, down) =>
+    cells.map((value, across) => ({
+      sheet,
+      address: utils.encode_cell({ r: start.r + down, c: start.c + across }),
+      value: typeof value === 'string' ? value.replaceAll('{row}', String(start.r + down + 1)) : value,
+      like,
+    })),
+  )

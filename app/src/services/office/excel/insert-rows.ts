@@ -1,0 +1,105 @@
+// Makes room for new rows in a sheet. All that names a place below them, anywhere in the file, moves along.
+import { xmlDecode, xmlEncode } from '@cj-tech-master/excelts'
+import { type Parts, partText, setPartText } from '../format.ts'
+import { relationsOf } from '../xml.ts'
+
+/** Rows count from 1. */
+export interface Gap {
+  sheet: string
+  row: number
+  count: number
+}
+
+const CELL = String.raw`(\$?[A-Z]{1,3}\$?)(\d+)`
+const SHEET = String.raw`((?:'(?:[^']|'')+'|[\p{L}\p{N}_.]+)!)?`
+/** Texts are passed over, and so are other files, functions and names that look like a cell. */
+const REFERENCES = new RegExp(
+  String.raw`"[^"]*"|(?<![\p{L}\p{N}_.$\]])${SHEET}(?:${CELL}(?::${CELL})?|(\$?)(\d+):(\$?)(\d+))(?![\p{L}\p{N}_.(!])`,
+  'gu',
+)
+const FORMULAS = /(<(?:\w+:)?(?:f|formula\d?|definedName|sqref)\b[^>]*>)([^<]+)(?=<)/g
+const PLACES = /\s(r|ref|sqref)="([^"]*)"/g
+
+/** What ends right above the new rows takes them in, as a sum or a chart should, but not a heading. */
+function moveReferences(text: string, { sheet, row: first, count }: Gap, isSheet: boolean, grows = true): string {
+  const moved = (row: string) => (Number(row) >= first ? Number(row) + count : row)
+  return text.replace(REFERENCES, (whole, prefix, column, row, lastColumn, lastRow, fixed, start, lastFixed, end) => {
+    const named = prefix?.slice(0, -1).replace(/^'|'$/g, '').replaceAll("''", "'")
+    if (whole.startsWith('"') || !(prefix ? named === sheet : isSheet)) return whole
+    const before = prefix ?? ''
+    if (start) return `${before}${fixed}${moved(start)}:${lastFixed}${moved(end)}`
+    if (!lastRow) return `${before}${column}${moved(row)}`
+    const isHeading = row === lastRow && column.replaceAll('$', '') !== lastColumn.replaceAll('$', '')
+    const isAbove = grows && !isHeading && Number(lastRow) === first - 1
+    return `${before}${column}${moved(row)}:${lastColumn}${isAbove ? first - 1 + count : moved(lastRow)}`
+  })
+}
+
+/** Rows that were merged cell by cell, as in a form, are followed by such rows. */
+function repeatMerges(xml: string, { row, count }: Gap): string {
+  return xml.replace(
+    /<((?:\w+:)?)mergeCells\b[^>]*>([\s\S]*?)<\/\1mergeCells>/,
+    (_, prefix: string, merges: string) => {
+      const added = [...merges.matchAll(/ref="([A-Z]+)(\d+):([A-Z]+)(\d+)"/g)].flatMap(
+        ([, left, top, right, bottom]) =>
+          Number(top) === row - 1 && top === bottom
+            ? Array.from(
+                { length: count },
+                (_, at) => `<${prefix}mergeCell ref="${left}${row + at}:${right}${row + at}"/>`,
+              )
+            : [],
+      )
+      const all = merges + added.join('')
+      return `<${prefix}mergeCells count="${all.split('mergeCell ').length - 1}">${all}</${prefix}mergeCells>`
+    },
+  )
+}
+
+export function insertRows(parts: Parts, part: string, gap: Gap) {
+  const moveRow = (row: number) => (row >= gap.row ? row + gap.count : row)
+  const edit = (name: string, change: (xml: string) => string) => {
+    const xml = partText(parts, name)
+    const changed = change(xml)
+    if (changed !== xml) setPartText(parts, name, changed)
+  }
+  const moveFormulas = (xml: string, isSheet: boolean) =>
+    xml.replace(
+      FORMULAS,
+      (_, start: string, text: string) => start + xmlEncode(moveReferences(xmlDecode(text), gap, isSheet)),
+    )
+  const movePlaces = (xml: string) =>
+    xml.replace(PLACES, (whole, name: string, places: string, at: number) => {
+      if (/^\d+$/.test(places)) return ` ${name}="${moveRow(Number(places))}"`
+      const isMerged = /<(?:\w+:)?mergeCell$/.test(xml.slice(Math.max(0, at - 20), at))
+      return whole.replace(places, () => moveReferences(places, gap, true, !isMerged))
+    })
+
+  for (const name of parts.keys())
+    if (/\/(worksheets|charts)\/[^/]+\.xml$|workbook\.xml$/.test(name))
+      edit(name, (xml) => moveFormulas(xml, name === part))
+  for (const name of parts.keys())
+    if (name.includes('pivotCacheDefinition'))
+      edit(name, (xml) =>
+        xml.replace(/<worksheetSource\b[^>]*>/g, (source) =>
+          source.includes(` sheet="${xmlEncode(gap.sheet)}"`) ? movePlaces(source) : source,
+        ),
+      )
+  edit(part, (xml) => repeatMerges(movePlaces(xml), gap))
+  for (const { type, target } of relationsOf(parts, part)) {
+    if (type === 'table' || type === 'comments' || type === 'threadedComment') edit(target, movePlaces)
+    // Both count rows from 0.
+    if (type === 'drawing')
+      edit(target, (xml) => xml.replace(/(<xdr:row>)(\d+)/g, (_, tag, row) => tag + (moveRow(Number(row) + 1) - 1)))
+    if (type === 'vmlDrawing')
+      edit(target, (xml) =>
+        xml
+          .replace(/(<x:Row>\s*)(\d+)/g, (_, tag, row) => tag + (moveRow(Number(row) + 1) - 1))
+          .replace(/(<x:Anchor>)([^<]+)/g, (_, tag, anchor: string) => {
+            const numbers = anchor.split(',').map(Number)
+            return (
+              tag + numbers.map((number, at) => (at === 2 || at === 6 ? moveRow(number + 1) - 1 : number)).join(', ')
+            )
+          }),
+      )
+  }
+}
