@@ -51,7 +51,12 @@ export function readInput(path: string): Input {
 const OLE_MARK = Buffer.from('d0cf11e0a1b11ae1', 'hex')
 const ENCRYPTED = Buffer.from('EncryptedPackage', 'utf16le')
 
-export const isOldFormat = (bytes: Buffer) => bytes.subarray(0, OLE_MARK.length).equals(OLE_MARK)
+/** That of .doc, .xls and .ppt, which also wraps a newer file that has a password. */
+export function isOldFormat({ path, bytes }: Input): boolean {
+  const isOld = bytes.subarray(0, OLE_MARK.length).equals(OLE_MARK)
+  if (isOld && bytes.includes(ENCRYPTED)) refuseLocked(path)
+  return isOld
+}
 
 export function refuseLocked(path: string): never {
   refuse(`文件有密码：${path}。请用户打开它、去掉密码后另存一份`)
@@ -64,11 +69,9 @@ export function refuseDamaged(path: string): never {
 /** The parts of a Word, Excel or PowerPoint file, by their names in the archive and in its order. */
 export type Parts = Map<string, Uint8Array>
 
-export function openParts({ path, bytes }: Input): Parts {
-  if (isOldFormat(bytes)) {
-    if (bytes.includes(ENCRYPTED)) refuseLocked(path)
-    refuse(`这是旧格式的文件：${path}。请用户用 Office 或 WPS 另存为 .docx、.xlsx 或 .pptx`)
-  }
+export function openParts(input: Input): Parts {
+  const { path, bytes } = input
+  if (isOldFormat(input)) refuse(`这是旧格式的文件：${path}。请用户用 Office 或 WPS 另存为 .docx、.xlsx 或 .pptx`)
   let unpacked = 0
   try {
     const files = unzipSync(bytes, {

@@ -54,6 +54,18 @@ function checkMerged(xml: string, sheet: string, changes: Change[]) {
   }
 }
 
+/** Other formulas know the columns of a table by their headings, and a file in which the two differ counts as damaged. */
+function checkHeadings(parts: Parts, part: string, sheet: string, changes: Change[]) {
+  for (const { target } of relationsOf(parts, part).filter(({ type }) => type === 'table')) {
+    const { s: start, e: end } = utils.decode_range(openPart(parts, target)!.getAttribute('ref')!)
+    const heading = changes.find(({ address }) => {
+      const { r: row, c: column } = utils.decode_cell(address)
+      return row === start.r && column >= start.c && column <= end.c
+    })
+    if (heading) refuse(`${sheet}!${heading.address} 是表格的列名，这里改不了。请用户在 Excel 或 WPS 里改`)
+  }
+}
+
 function changeSheet(xml: string, sheet: string, changes: Change[], styles: CellStyles): string {
   checkMerged(xml, sheet, changes)
   const cells = new Map(cellsIn(xml).map((cell) => [cell.address, cell]))
@@ -103,8 +115,10 @@ export async function changeWorkbook(file: Input, sources: Input[]): Promise<Uin
   const touched = insertions.length ? sheets.keys() : new Set(changes.map(({ sheet }) => sheet))
   for (const sheet of touched) edit(sheet, (xml) => writeOutShared(xml, sheet, file))
 
-  for (const [sheet, group] of Map.groupBy(changes, (change) => change.sheet))
+  for (const [sheet, group] of Map.groupBy(changes, (change) => change.sheet)) {
+    checkHeadings(parts, sheets.get(sheet)!, sheet, group)
     edit(sheet, (xml) => changeSheet(xml, sheet, group, styles))
+  }
   for (const insertion of insertions.sort((one, other) => other.row - one.row)) {
     const { sheet, row, rows } = insertion
     insertRows(parts, sheets.get(sheet)!, { sheet, row, count: rows.length })

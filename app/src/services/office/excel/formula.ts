@@ -38,10 +38,12 @@ export function storedFormula(written: string, place: string): string {
 /** The engine forgets formulas beyond this number, and the sums over them would be wrong. */
 const MAX_CALCULATED = 10_000
 
-/** Fills in the results, unless there are too many: the program then calculates them when it opens the file. */
-export function calculate(book: WorkbookLike) {
+/** Fills in the results. False where there are too many: the program then calculates them when it opens the file. */
+export function calculate(book: WorkbookLike): boolean {
   const formulas = new Set<string>()
   for (const sheet of book.worksheets)
     sheet.eachRow((row) => row.eachCell(({ formula }) => void (formula && formulas.add(formula))))
-  if (formulas.size <= MAX_CALCULATED) calculateFormulas(book)
+  if (formulas.size > MAX_CALCULATED) return false
+  calculateFormulas(book)
+  return true
 }

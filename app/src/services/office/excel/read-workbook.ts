@@ -23,7 +23,7 @@ interface Place {
 }
 
 function shown({ t: type, v: value, w: text, z: format = 'General', f: formula }: CellObject): string {
-  if (value === undefined) return formula ? '（未算出）' : ''
+  if (type === 'z') return formula ? '（未算出）' : ''
   if (type !== 'n') return text ?? textOf(value)
   const number = Number(value)
   if (text && AMERICAN_DATE.test(text)) return showNumber(number, FORMATS[number % 1 ? 'datetime' : 'date']!)
@@ -56,8 +56,8 @@ function sumNotes(rows: Place[][], isText: boolean): string[] {
     if (row.some(({ cell }) => TOTAL_LABEL.test(textOf(cell.v).trim()))) continue
     for (const { cell, column } of row) {
       const { value, format } = isText ? readCellText(textOf(cell.v)) : { value: cell.v, format: undefined }
-      const isDate = AMERICAN_DATE.test(cell.w ?? '') || /[ymd]/i.test(format ?? textOf(cell.z))
-      if (typeof value !== 'number' || isDate) continue
+      const isNoAmount = AMERICAN_DATE.test(cell.w ?? '') || /[ymd%]/i.test(format ?? textOf(cell.z))
+      if (typeof value !== 'number' || cell.t === 'z' || isNoAmount) continue
       const { sum, count } = sums.get(column) ?? { sum: 0, count: 0 }
       sums.set(column, { sum: sum + value, count: count + 1 })
     }

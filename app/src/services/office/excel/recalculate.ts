@@ -1,18 +1,25 @@
 // The results in a workbook whose cells have changed.
 import { dateToExcel, Workbook } from '@cj-tech-master/excelts'
 import { strFromU8, strToU8 } from 'fflate'
-import { fieldsOf } from '../../../foundation/base/unknown-value.ts'
+import { fieldsOf, textOf } from '../../../foundation/base/unknown-value.ts'
 import { type Input, openParts, type Parts, packParts, partText, setPartText } from '../format.ts'
 import { childAt, childrenOf, openPart, relationsOf, removePart, savePart } from '../xml.ts'
 import type { Cell } from './entry.ts'
 import { calculate } from './formula.ts'
 import { cellXml, formulaIn, replaceCells } from './sheet-xml.ts'
 
-/** Of every formula in a file, by `Sheet!A1`. */
-async function resultsOf(bytes: Uint8Array): Promise<Map<string, Cell>> {
+/** What the engine says of a formula that it doesn't understand. */
+const UNKNOWN = /^#(NAME\?|REF!|CALC!)$/
+
+/** Of the formulas in a file, by `Sheet!A1`. Null where the engine can't tell. */
+async function resultsOf(bytes: Uint8Array): Promise<Map<string, Cell> | null> {
   const book = new Workbook()
-  await book.xlsx.load(bytes)
-  calculate(book)
+  try {
+    await book.xlsx.load(bytes)
+  } catch {
+    return null // the program itself reads more kinds of files, and calculates when it opens one
+  }
+  if (!calculate(book)) return null
   const results = new Map<string, Cell>()
   for (const sheet of book.worksheets)
     sheet.eachRow((row) =>
@@ -20,6 +27,7 @@ async function resultsOf(bytes: Uint8Array): Promise<Map<string, Cell>> {
         if (!cell.formula) return
         const { result } = cell
         const { error } = fieldsOf(result)
+        if (UNKNOWN.test(textOf(error))) return
         const value = result instanceof Date ? dateToExcel(result) : (error ?? result ?? null)
         results.set(`${sheet.name}!${cell.address}`, value as Cell)
       }),
@@ -65,15 +73,15 @@ const calculable = (parts: Parts, sheets: Map<string, string>): Parts =>
 export async function updateResults(parts: Parts, sheets: Map<string, string>, original?: Input) {
   if (![...sheets.values()].some((part) => /<(\w+:)?f[\s>]/.test(partText(parts, part)))) return
   const results = (files: Parts) => resultsOf(packParts(calculable(files, sheets)))
-  const before = original ? await results(openParts(original)) : new Map()
   const after = await results(parts)
+  const before = after && original && (await results(openParts(original)))
   for (const [sheet, part] of sheets) {
     const xml = partText(parts, part)
     const updated = replaceCells(xml, (cell, prefix) => {
       const formula = formulaIn(cell)
       const key = `${sheet}!${cell.address}`
-      if (!formula || (before.get(key) === after.get(key) && /<(\w+:)?v\b/.test(cell.content))) return undefined
-      return cellXml(prefix, cell.attributes, after.get(key) ?? null, formula)
+      const isSame = before && before.get(key) === after.get(key) && /<(\w+:)?v\b/.test(cell.content)
+      return formula && !isSame ? cellXml(prefix, cell.attributes, after?.get(key) ?? null, formula) : undefined
     })
     if (updated !== xml) setPartText(parts, part, updated)
   }

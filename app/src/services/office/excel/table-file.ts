@@ -23,12 +23,13 @@ export interface TableFile {
 export function openTables(input: Input): TableFile {
   const { path, bytes } = input
   const ending = extname(path).toLowerCase()
-  const isText = ending !== '.xlsx' && !isOldFormat(bytes) && !bytes.subarray(0, 2).equals(Buffer.from('PK'))
-  if (!isText && !isOldFormat(bytes)) openParts(input)
+  const isOld = isOldFormat(input)
+  const isText = ending !== '.xlsx' && !isOld && !bytes.subarray(0, 2).equals(Buffer.from('PK'))
+  if (!isText && !isOld) openParts(input)
   try {
     const book = isText
       ? read(decodeText(bytes), { type: 'string', raw: true, dense: true })
-      : read(bytes, { cellNF: true, dense: true })
+      : read(bytes, { cellNF: true, dense: true, sheetStubs: true }) // formulas without a result are such stubs
     if (isText && book.SheetNames.length === 1) {
       const name = basename(path, extname(path))
       book.Sheets = { [name]: book.Sheets[book.SheetNames[0]!]! }
@@ -36,6 +37,6 @@ export function openTables(input: Input): TableFile {
     }
     return { book, isText }
   } catch (error) {
-    return /password|encrypt/i.test(messageOf(error)) ? refuseLocked(path) : refuseDamaged(path)
+    return /password-protected/.test(messageOf(error)) ? refuseLocked(path) : refuseDamaged(path)
   }
 }

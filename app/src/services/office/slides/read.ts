@@ -2,7 +2,7 @@
 import { extname } from 'node:path'
 import type { Element } from '@xmldom/xmldom'
 import { chartText, markdownTable } from '../chart-text.ts'
-import { type Input, type Options, openParts, type Parts, refuseDamaged, savePicture } from '../format.ts'
+import { type Input, type Options, openParts, type Parts, refuse, refuseDamaged, savePicture } from '../format.ts'
 import { childAt, childrenOf, elementsIn, openPart, relationsOf } from '../xml.ts'
 
 /** The parts of the slides, in the order in which they are shown. */
@@ -10,7 +10,9 @@ function slideParts(parts: Parts, { path }: Input): string[] {
   const main = relationsOf(parts, '').find(({ type }) => type === 'officeDocument')?.target ?? ''
   const presentation = openPart(parts, main) ?? refuseDamaged(path)
   const relations = new Map(relationsOf(parts, main).map(({ id, target }) => [id, target]))
-  return elementsIn(presentation, 'p:sldId').flatMap((slide) => relations.get(slide.getAttribute('r:id') ?? '') ?? [])
+  const slides = elementsIn(presentation, 'p:sldId')
+  if (!slides.length) refuse(`里面没有幻灯片：${path}`)
+  return slides.flatMap((slide) => relations.get(slide.getAttribute('r:id') ?? '') ?? [])
 }
 
 /** A paragraph keeps its text in runs, and begins a new one in the middle of a word. */
