@@ -11,9 +11,9 @@ import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { compareTexts } from './compare.ts'
 import { type Format, type Input, type Options, readInput, refuse } from './format.ts'
 
-/** Each loads its libraries only when it is asked for. */
 const tables = async () => (await import('./excel/excel.ts')).tables
 
+/** Each loads its libraries only when it is asked for. */
 const FORMATS: Record<string, () => Promise<Format>> = {
   '.xlsx': async () => (await import('./excel/excel.ts')).excel,
   '.xls': tables,
