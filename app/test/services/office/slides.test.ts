@@ -85,15 +85,18 @@ test('words are replaced on the slides, and keep their look', async () => {
   const partsOf = (name: string) => openParts({ path: name, bytes: readFileSync(join(folder, name)) })
   function change(...changes: object[]) {
     writeFileSync(join(folder, 'c.json'), JSON.stringify(changes))
-    return office('新.pptx', '--input', '汇报.pptx', '--input', 'c.json')
+    return office('新.pptx', '--overwrite', '--input', '汇报.pptx', '--input', 'c.json')
   }
   expect(change({ find: '投入', replace: '花费' })).toContain('出现了 2 次')
   expect(change({ find: '收入 3,82O', replace: '' })).toContain('没有找到')
-  expect(change({ find: '收入 3,820 万元', replace: '收入 4,100 万元' })).toContain('已写入')
-  expect(office('--input', '新.pptx')).toContain('- 收入 4,100 万元，增长 12%')
+  const added = { find: '3,820', replace: '43,820' }
+  expect(
+    change({ find: '收入 3,820 万元', replace: '收入 3,820 万元整' }, added, { find: '整', replace: '' }),
+  ).toContain('已写入')
+  expect(office('--input', '新.pptx')).toContain('- 收入 43,820 万元，增长 12%')
   const [before, after] = [partsOf('汇报.pptx'), partsOf('新.pptx')]
   expect([...before.keys()].filter((name) => partText(before, name) !== partText(after, name))).toEqual([
     'ppt/slides/slide3.xml',
   ])
-  expect(partText(after, 'ppt/slides/slide3.xml')).toMatch(/ b="1"(?:(?!<a:t>).)*<a:t>4,100 万元/)
+  expect(partText(after, 'ppt/slides/slide3.xml')).toMatch(/ b="1"(?:(?!<a:t>).)*<a:t>43,820 万元</)
 })

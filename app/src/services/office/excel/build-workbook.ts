@@ -78,7 +78,7 @@ function addHighlights(sheet: Worksheet, { header, highlight = {} }: Column, fir
     const compared = /^-?[\d.]+%?$/.test(operand) ? operand : `"${operand.replaceAll('"', '""')}"`
     return {
       type: 'expression' as const,
-      priority: at + 1,
+      priority: sheet.conditionalFormattings.length * 100 + at + 1, // each has its own
       formulae: [`AND(${first}<>"",${first}${operator}${compared})`],
       style: { font: { color: argb(text) }, fill: { ...fill(background), bgColor: argb(background) } },
     }

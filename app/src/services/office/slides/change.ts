@@ -1,6 +1,7 @@
 // Replaces words on the slides of an existing presentation. Everything else in the file stays as it is.
 import type { Element } from '@xmldom/xmldom'
 import { fieldsOf, listOf, parseJsonOrUndefined } from '../../../foundation/base/unknown-value.ts'
+import { checkCount, sameEnds, startsOf } from '../find-words.ts'
 import { type Input, openParts, packParts, refuse } from '../format.ts'
 import { elementsIn, openPart, savePart } from '../xml.ts'
 import { runText, textParts } from './read.ts'
@@ -16,23 +17,15 @@ interface Place {
 
 const placesIn = (part: string, root: Element, words: string): Place[] =>
   elementsIn(root, 'a:p').flatMap((paragraph) =>
-    [...runText(paragraph).matchAll(new RegExp(RegExp.escape(words), 'g'))].map(({ index }) => ({
-      part,
-      paragraph,
-      start: index,
-    })),
+    startsOf(runText(paragraph), words).map((start) => ({ part, paragraph, start })),
   )
 
 /** Only what differs, so that a bold number stays bold. */
 function replaceAt({ paragraph, start: first }: Place, old: string, words: string) {
-  const shortest = Math.min(old.length - 1, words.length)
-  let same = 0
-  while (same < shortest && old[same] === words[same]) same++
-  let tail = 0
-  while (tail < shortest - same && old.at(-1 - tail) === words.at(-1 - tail)) tail++
-  const start = first + same
-  const end = first + old.length - tail
-  let added = words.slice(same, words.length - tail)
+  const [same, tail] = old.includes('\n') ? [0, 0] : sameEnds(old, words) // a line break holds no text
+  const start = first + Math.min(same, old.length - 1) // what is only added goes with the character before it
+  const end = Math.max(start + 1, first + old.length - tail)
+  let added = words.slice(start - first, words.length - (first + old.length - end))
   let at = 0
   for (const part of textParts(paragraph)) {
     const isBreak = part.nodeName === 'a:br'
@@ -63,7 +56,7 @@ export async function changeSlides(file: Input, sources: Input[]): Promise<Uint8
     const found = layers.map((layer) => layer.flatMap(({ name, root }) => placesIn(name, root, find)))
     const places = all ? found.flat() : (found.find(({ length }) => length) ?? [])
     if (!places.length) refuse(`没有找到“${find}”。要和读出的文字一字不差，在一个段落之内`)
-    if (places.length > 1 && !all) refuse(`“${find}”出现了 ${places.length} 次。多写几个字，或加 "all": true 全部替换`)
+    checkCount(find, places.length, all)
     // From the end, so that the places before it stay where they are.
     for (const place of places.reverse()) {
       replaceAt(place, find, replace)

@@ -1,6 +1,7 @@
 // Changes an existing Word document. Only the words concerned are touched: everything else in the file stays as it is.
 import type { Element } from '@xmldom/xmldom'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
+import { checkCount, startsOf } from '../find-words.ts'
 import { type Input, openParts, type Parts, packParts, refuse } from '../format.ts'
 import {
   childAt,
@@ -57,13 +58,6 @@ interface Place {
   isCopy: boolean
 }
 
-/** A space that holds two words together looks like any other. */
-const plain = (text: string) => text.replaceAll('\u00a0', ' ')
-
-function* startsOf(text: string, wanted: string) {
-  for (let at = text.indexOf(wanted); at >= 0; at = text.indexOf(wanted, at + wanted.length)) yield at
-}
-
 /** The texts of the document, by the parts that hold them. */
 function openTexts(parts: Parts) {
   const main = mainPartOf(parts)
@@ -82,17 +76,16 @@ function openTexts(parts: Parts) {
     Boolean(closest(paragraph, 'mc:Fallback')) || /^toc \d/i.test(marksOf(paragraph).style)
 
   function find(text: string): Place[] {
-    const wanted = plain(text)
     const places = [...roots.values()]
       .flatMap((root) => elementsIn(root, 'w:p'))
       .flatMap((paragraph) =>
-        [...startsOf(plain(paragraphText(paragraph)), wanted)].map((start) => ({
+        startsOf(paragraphText(paragraph), text).map((start) => ({
           paragraph,
           start,
           isCopy: isCopy(paragraph),
         })),
       )
-    return wanted.trim() && places.length
+    return text.trim() && places.length
       ? places
       : refuse(`没有找到“${text}”。要和读出的文字一字不差，在一个段落之内，不含自动编号和 <…>、[^…] 标记`)
   }
@@ -117,7 +110,7 @@ function openTexts(parts: Parts) {
 function replaceWords(places: Place[], { find = '', replace, all }: Change, tracked: Tracked) {
   const count = places.filter(({ isCopy }) => !isCopy).length
   if (replace === undefined) refuse(`“${find}”要换成什么？加上 "replace"`)
-  if (count > 1 && !all) refuse(`“${find}”出现了 ${count} 次。多写几个字，或加 "all": true 全部替换`)
+  checkCount(find, count, all)
   // From the end, so that the places before it stay where they are.
   for (const { paragraph, start } of places.reverse())
     replaceText(paragraph, start, start + find.length, replace, tracked)

@@ -1,6 +1,7 @@
 // Changes the words of a paragraph, which Word keeps in runs: it begins a new one wherever a format changes, and often
 // in the middle of a word.
 import type { Element } from '@xmldom/xmldom'
+import { sameEnds } from '../find-words.ts'
 import { childAt, childrenOf, closest, elementsIn, insertAfter, make, remove } from '../xml.ts'
 
 /** What a part of a run adds to the text; empty for pictures, marks of notes and the like. */
@@ -124,10 +125,7 @@ const isWithinWord = (text: string, at: number) => /^[\w.,][\w.,]$/.test(text.sl
 /** Touches only what differs, in whole words and numbers. */
 export function replaceText(paragraph: Element, from: number, to: number, text: string, tracked?: Tracked) {
   const old = paragraphText(paragraph).slice(from, to)
-  let start = 0
-  while (start < Math.min(old.length, text.length) && old[start] === text[start]) start++
-  let end = 0
-  while (end < Math.min(old.length, text.length) - start && old.at(-1 - end) === text.at(-1 - end)) end++
+  let [start, end] = sameEnds(old, text)
   while (start && (isWithinWord(old, start) || isWithinWord(text, start))) start--
   while (end && (isWithinWord(old, old.length - end) || isWithinWord(text, text.length - end))) end--
   const added = text.slice(start, text.length - end)
