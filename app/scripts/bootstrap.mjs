@@ -2,7 +2,7 @@
 // of this repository on the runtime that the project brings.
 import { spawn, spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { accessSync, constants, copyFileSync, existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { accessSync, constants, copyFileSync, existsSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { fileURLToPath } from 'node:url'
 
@@ -130,8 +130,11 @@ function setUpPackages() {
       console.error(`No runtime for this system: ${runtimePackage} is not among the project's packages.`)
       process.exit(1)
     }
-    if (provide([RUNTIME_LIBRARY]).length) process.exit(1)
+    // Should the rest fail, they need not be installed again. This time tells bin/zolvar-headless that it is still to do.
+    writeFileSync(stamp, wanted)
+    utimesSync(stamp, 0, 0)
   }
+  if (provide([RUNTIME_LIBRARY]).length) process.exit(1)
   must(runtime, ['app/scripts/build.ts'], { stdio: ['ignore', 2, 2] })
   // Written again even when nothing changed: its time tells bin/zolvar-headless that set-up is newer than the lock file.
   writeFileSync(stamp, wanted)
@@ -155,8 +158,8 @@ function provide(needs) {
   }
   const unmet = missing.filter(({ isMet }) => !isMet())
   for (const { name, packages, onUbuntu } of unmet) {
-    const ways = [`Debian: sudo apt install ${packages.join(' ')}`, onUbuntu && `Ubuntu: ${onUbuntu}`]
-    console.error(`Missing: ${name} (${ways.filter(Boolean).join('; ')})`)
+    const ubuntu = onUbuntu ? `; on Ubuntu: ${onUbuntu}` : ''
+    console.error(`Missing: ${name} (sudo apt install ${packages.join(' ')}${ubuntu})`)
   }
   return unmet
 }

@@ -1,6 +1,6 @@
 // The set-up and the start of a fresh checkout, with the real npm: only its packages, the runtime and the program are small.
 import { spawnSync } from 'node:child_process'
-import { chmodSync, cpSync, existsSync, symlinkSync } from 'node:fs'
+import { chmodSync, cpSync, existsSync, statSync, symlinkSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { APP_ROOT } from '../src/foundation/base/app-root.ts'
@@ -65,11 +65,16 @@ function npmStart(checkout: Checkout) {
     symlinkSync(folders.map((folder) => join(folder, name)).find(existsSync)!, join(bin, name))
   const env = { HOME: root, PATH: bin, npm_config_registry: CLOSED_PORT, npm_config_fetch_retries: '0' }
   const { stdout, stderr, status } = spawnSync('npm', ['start', '--silent'], { cwd: root, env, encoding: 'utf8' })
-  return { stdout, stderr, status, bin, isSetUp: existsSync(join(root, 'node_modules/.zolvar-setup')) }
+  // As bin/zolvar-headless asks.
+  const [stamp, lock] = ['node_modules/.zolvar-setup', 'package-lock.json'].map((name) =>
+    statSync(join(root, name), { throwIfNoEntry: false }),
+  )
+  return { stdout, stderr, status, bin, isSetUp: Boolean(stamp && stamp.mtimeMs > lock!.mtimeMs) }
 }
 
 test('nothing of npm reaches the program, whose environment is that of the agent’s commands', () => {
-  const { stdout, bin } = npmStart({})
+  const { stdout, bin, isSetUp } = npmStart({})
+  expect(isSetUp).toBe(true)
   const { PATH, ...env } = JSON.parse(stdout)
   expect(PATH).toBe(bin)
   expect(Object.keys(env).filter((name) => name.startsWith('npm_'))).toEqual(['npm_config_registry'])
@@ -88,7 +93,7 @@ for (const [missing, checkout, named] of [
     'sudo apt install libatomic1',
   ],
 ] satisfies [string, Checkout, string][])
-  test(`the set-up names what is missing, and is done anew the next time: ${missing}`, () => {
+  test(`the set-up names what is missing, and is not done: ${missing}`, () => {
     const { stderr, status, isSetUp } = npmStart(checkout)
     expect(stderr).toContain(named)
     expect([status, isSetUp]).toEqual([1, false])

@@ -18,7 +18,6 @@ import { createRendererFreezeReporter } from './ipc/renderer-freeze.ts'
 import type { MainLog } from './main-log.ts'
 import { createWorkplaceMonitor } from './monitor/workplace-monitor.ts'
 import type { QuitSequence } from './quit.ts'
-import { takeTerminalPath } from './terminal-path.ts'
 import { createTrayNotify } from './tray-notify.ts'
 import { createWindowTray, type WindowTray } from './window-tray.ts'
 
@@ -58,7 +57,8 @@ export function startDesktop(options: DesktopOptions) {
   const started = Promise.all([registered, withTimeout(loaded, LOAD_WAIT_MS, { mode: 'null' })]).then(([services]) => {
     if (!services || quit.hasBegun()) return
     outliveUpgrades('main/main-entry.ts', options.log.info)
-    if (process.platform === 'linux' && installedExecutable() && !isatty(0)) void takeTerminalPath()
+    if (process.platform === 'linux' && installedExecutable() && !isatty(0))
+      void import('./terminal-path.ts').then(({ takeTerminalPath }) => takeTerminalPath())
     cleanOldLogs(options)
     autoLaunch.migrateAutoLaunchRegistration()
     autoLaunch.ensureAutoLaunchEnabled()
