@@ -1,8 +1,9 @@
 // The text of a table: every sheet as it shows, with the addresses that a change needs.
+import { extname } from 'node:path'
 import { type CellObject, utils, type WorkBook } from '@e965/xlsx'
 import { oneLine, textOf } from '../../../foundation/base/unknown-value.ts'
 import { markdownTable } from '../chart-text.ts'
-import { type Input, type Options, refuse } from '../format.ts'
+import { type Input, type Options, type Parts, refuse, savePicture } from '../format.ts'
 import { FORMATS, readCellText, showNumber } from './cell-text.ts'
 import { openTables } from './table-file.ts'
 
@@ -133,17 +134,24 @@ function sheetText(
   ].join('\n')
 }
 
+/** Receipts and photos that stand beside the cells or in them. */
+function pictureNotes(input: Input, pictures: Parts, folder: string | undefined): string[] {
+  if (!folder) return pictures.size ? [`表里有 ${pictures.size} 张图片，要看就加 --images 文件夹`] : []
+  return [...pictures].map(([name, bytes], at) => savePicture(input, folder, `${at + 1}${extname(name)}`, bytes))
+}
+
 interface Range {
   first: number
   last: number
 }
 
 export function readWorkbook(input: Input, options: Options): string {
-  const { book, isText } = openTables(input)
+  const { book, isText, pictures } = openTables(input)
   const [, name, first = 1, last = Infinity] = /^(.*?)(?:!(\d+):(\d+))?$/s.exec(options.sheet ?? '')!
   if (name && !book.SheetNames.includes(name)) refuse(`没有工作表「${name}」。有：${book.SheetNames.join('、')}`)
   const names = name ? [name] : book.SheetNames
   const maxChars = Math.max(MIN_SHEET_CHARS, MAX_CHARS / names.length)
   const range = { first: Number(first), last: Number(last) }
-  return names.map((sheet) => sheetText(book, sheet, range, maxChars, isText)).join('\n\n')
+  const texts = names.map((sheet) => sheetText(book, sheet, range, maxChars, isText))
+  return [...texts, ...pictureNotes(input, pictures, options.images)].join('\n\n')
 }

@@ -2,7 +2,7 @@
 import { basename, extname } from 'node:path'
 import { read, type WorkBook } from '@e965/xlsx'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
-import { type Input, isOldFormat, openParts, refuseDamaged, refuseLocked } from '../format.ts'
+import { type Input, isOldFormat, openParts, type Parts, refuseDamaged, refuseLocked } from '../format.ts'
 
 /** Many programs save an .xls that holds a web page, and most tables from China that are no UTF-8 are in GBK. */
 function decodeText(bytes: Uint8Array): string {
@@ -18,6 +18,7 @@ export interface TableFile {
   book: WorkBook
   /** Its cells are texts, whatever they mean. */
   isText: boolean
+  pictures: Parts
 }
 
 export function openTables(input: Input): TableFile {
@@ -25,7 +26,7 @@ export function openTables(input: Input): TableFile {
   const ending = extname(path).toLowerCase()
   const isOld = isOldFormat(input)
   const isText = ending !== '.xlsx' && !isOld && !bytes.subarray(0, 2).equals(Buffer.from('PK'))
-  if (!isText && !isOld) openParts(input)
+  const parts: Parts = isText || isOld ? new Map() : openParts(input)
   try {
     const book = isText
       ? read(decodeText(bytes), { type: 'string', raw: true, dense: true })
@@ -35,7 +36,11 @@ export function openTables(input: Input): TableFile {
       book.Sheets = { [name]: book.Sheets[book.SheetNames[0]!]! }
       book.SheetNames = [name]
     }
-    return { book, isText }
+    return {
+      book,
+      isText,
+      pictures: new Map([...parts].filter(([name]) => /\/media\/.+\.(png|jpe?g|gif)$/i.test(name))),
+    }
   } catch (error) {
     return /password-protected/.test(messageOf(error)) ? refuseLocked(path) : refuseDamaged(path)
   }
