@@ -5,7 +5,6 @@ import { mkdtempSync, statSync } from 'node:fs'
 import { readFile, stat, writeFile } from 'node:fs/promises'
 import { dirname, join, posix, resolve } from 'node:path'
 import { codedError } from '../../foundation/base/coded-error.ts'
-import { privateTempDir } from '../../foundation/base/private-temp-dir.ts'
 import { codeOf, messageOf } from '../../foundation/base/unknown-value.ts'
 import type { DirEntry } from '../../foundation/core-client/core-protocol.ts'
 import { listDir } from '../../foundation/core-client/fs.ts'
@@ -50,6 +49,7 @@ import type {
   RemoteWriteResult,
 } from '../../services/files/remote-fs.ts'
 import { assertSeenToItsEnd } from '../../services/files/seen-parts.ts'
+import { officeTempDir } from '../../services/office/command.ts'
 import { isRemoteAgentUsable } from '../../services/remote/remote-agent-client.ts'
 import { recordSkillRead } from '../../services/skills/usage-ledger.ts'
 import type { UndoPlace } from '../../services/undo/undo-capture.ts'
@@ -57,6 +57,7 @@ import type { FsTarget } from '../call-scope.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../handler-deps.ts'
 import { MUST_ASK_FIRST, type WriteQuestion } from '../sandbox/call-write-check.ts'
 import { assertNoCredentialFile, isCredentialFile } from '../sandbox/credential-files.ts'
+import { isUnder } from '../sandbox/shell/places.ts'
 import { listSidecarDirAt, readSidecarFileAt } from '../sidecar-files.ts'
 
 const REMOTE_INDEX_NOTIFY_TIMEOUT_MS = 8000
@@ -187,7 +188,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
         truncated: false,
         about: '这是文档，不能当文本读；它在主机上，又太大，取不过来：请用户先把它复制到这台电脑。',
       }
-    const copy = join(mkdtempSync(join(privateTempDir('zolvar-documents'), 'host-')), posix.basename(path))
+    const copy = join(mkdtempSync(join(officeTempDir(), 'host-')), posix.basename(path))
     await writeFile(copy, data, 'base64')
     return aboutDocument(copy)
   }
@@ -333,7 +334,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
   function assertUserTextKept(key: string, path: string, params: WriteParams, state: string, changedAt?: number) {
     const since = commandsSince(params)
     const isForGood = params.undoSessionId !== undefined && !params.undoTurnId
-    if ((since !== undefined || isForGood) && !isEdit(params))
+    if ((since !== undefined || isForGood) && !isEdit(params) && !isUnder(path, officeTempDir()))
       assertUserTextSeen(key, path, { sessionId: callSession(), since, state, changedAt })
   }
 

@@ -7,9 +7,11 @@ import { officeCommand, quotedForShells } from '../office/command.ts'
 /** The skills that say how each kind is made. */
 const SKILLS: Record<string, string> = {
   '.docx': 'ravoror-docx',
+  '.doc': 'ravoror-docx',
   '.xlsx': 'ravoror-xlsx',
   '.xls': 'ravoror-xlsx',
   '.pptx': 'pptx-generator',
+  '.ppt': 'pptx-generator',
   '.pdf': 'ravoror-pdf',
 }
 

@@ -5,9 +5,8 @@ import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { APP_ROOT } from '../../foundation/base/app-root.ts'
 import { atomicWriteFileSync } from '../../foundation/base/atomic-file.ts'
-import { privateTempDir } from '../../foundation/base/private-temp-dir.ts'
 import { zolvarSkillsDir } from '../../foundation/home/agent-home.ts'
-import { officeCommand, runtimeCommand } from '../office/command.ts'
+import { officeCommand, officeTempDir, runtimeCommand } from '../office/command.ts'
 
 /** A file without this line is the user's. */
 const FOLLOWS_PROGRAM = '<!-- 这份技能随 Zolvar Agent 更新。想自己改，就删掉这一行：以后不再覆盖。 -->'
@@ -18,7 +17,7 @@ export function placePreinstalledSkills() {
   const places: Record<string, string> = {
     office: officeCommand(),
     node: runtimeCommand(),
-    temp: privateTempDir('zolvar-documents'),
+    temp: officeTempDir(),
     sharp: pathToFileURL(createRequire(import.meta.url).resolve('sharp')).href,
   }
   for (const file of globSync('**/SKILL.md', { cwd: source })) {

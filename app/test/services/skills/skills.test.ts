@@ -7,7 +7,8 @@ import { readEnabledMap, setSkillEnabled } from '../../../src/services/skills/en
 import { parseFrontmatter } from '../../../src/services/skills/frontmatter.ts'
 import { migrateAgentsSkillsToZolvar, migrateDesktopSkills } from '../../../src/services/skills/migrations.ts'
 import { placePreinstalledSkills } from '../../../src/services/skills/preinstalled.ts'
-import { readSkillContent, scanSkills } from '../../../src/services/skills/scanner.ts'
+import { readSkillContent, scanSkillFiles, scanSkills } from '../../../src/services/skills/scanner.ts'
+import { recallSkills } from '../../../src/services/skills/skill-recall.ts'
 import { isSkillEnabled } from '../../../src/services/skills/taxonomy.ts'
 import { createUserSkill, deleteUserSkill, updateUserSkill } from '../../../src/services/skills/user-skills.ts'
 import { startCoreGateway } from '../../fixtures/agent/core-gateway.ts'
@@ -127,7 +128,11 @@ test('the program’s own skills follow it, and the user’s files stay as they 
     'curated:weather-china',
     'ravoror:frontend-dev',
     'ravoror:fullstack-dev',
+    'ravoror:pptx-generator',
+    'ravoror:ravoror-docx',
     'ravoror:ravoror-multimodal-toolkit',
+    'ravoror:ravoror-pdf',
+    'ravoror:ravoror-xlsx',
     'ravoror:vision-analysis',
     'weather',
   ])
@@ -142,6 +147,40 @@ test('the program’s own skills follow it, and the user’s files stay as they 
   expect(readFileSync(old!, 'utf8')).toBe(text)
   for (const file of [own!, join(skills, 'curated/skill-vetter/SKILL.md')])
     expect(readFileSync(file, 'utf8')).toContain('name: Mine')
+})
+
+test('a request brings the skill that serves it, also where the user’s own leave room for three', async () => {
+  startHome()
+  placePreinstalledSkills()
+  const userData = tempDir()
+  const skills = await scanSkillFiles({ userData })
+  const requests = {
+    'ravoror-docx':
+      '把这几份报告汇总一下,sum up these reports,写成一份 Word 文档,write a Word document of this,' +
+      '这两份合同有什么不同,what changed between these two contracts',
+    'ravoror-xlsx': '把这些发票做成表格,put these invoices into a table,make a budget spreadsheet',
+    'pptx-generator': '做成幻灯片,帮我做个 PPT,make slides of it',
+    'ravoror-pdf': '把这几个 PDF 合并成一个',
+    'ravoror-multimodal-toolkit': '按日期给这些照片改名,rename these photos by date,把图片压缩到 1MB 以内',
+    'vision-analysis': '这张收据上写的是多少钱',
+    'weather-china': '明天杭州要带伞吗',
+    weather: '下周东京天气怎么样,Will it rain in Paris tomorrow?',
+    'frontend-dev': '做一个活动邀请函网页',
+    'fullstack-dev': '做个库存管理的小软件',
+    'multi-search-engine': '劳动合同法对试用期怎么规定',
+    'baidu-search': '最近有什么关于新能源的新闻',
+    'skill-creator': '以后周报都按这个格式写，记成技能',
+    'skill-vetter': '这个技能安全吗',
+  }
+  const enabledIds = skills.map(({ entry }) => entry.id)
+  for (const [skill, queries] of Object.entries(requests))
+    for (const query of queries.split(',')) {
+      const recalled = await recallSkills(userData, skills, { query, enabledIds, limit: 3 })
+      expect(
+        recalled.skills.map(({ id }) => id.split(':').at(-1)),
+        query,
+      ).toContain(skill)
+    }
 })
 
 test('older skills are copied once, and over nothing', async () => {
