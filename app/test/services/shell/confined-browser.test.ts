@@ -1,5 +1,5 @@
 // The desktop program with the browser that Ubuntu brings.
-import { existsSync, realpathSync } from 'node:fs'
+import { existsSync, realpathSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { confinedBrowser } from '../../fixtures/desktop/confined-browser.ts'
@@ -36,5 +36,9 @@ needsRoot(
     expect(await app.page.evaluate((request) => zolvia.gatewayRpc(request), request)).toMatchObject({
       error: { code: 'CREDENTIAL_FILE' },
     })
+
+    await app.program.quit()
+    rmSync(join(app.home, 'snap'), { recursive: true }) // as uninstalling the browser does
+    await app.restart()
   },
 )

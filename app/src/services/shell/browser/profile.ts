@@ -2,7 +2,6 @@
 
 import {
   cpSync,
-  existsSync,
   lstatSync,
   mkdirSync,
   mkdtempSync,
@@ -13,7 +12,7 @@ import {
   symlinkSync,
 } from 'node:fs'
 import { hostname } from 'node:os'
-import { dirname, join } from 'node:path'
+import { dirname, join, resolve } from 'node:path'
 import { readJsonFile, writeJsonFile } from '../../../foundation/base/json-file.ts'
 import { fieldsOf } from '../../../foundation/base/unknown-value.ts'
 import type { Size } from '../shell.ts'
@@ -72,10 +71,12 @@ export interface ProfileOptions {
 
 /** Where the browser can write. A link leads there: what guards the user's logins follows it. */
 function placeProfile(profileDir: string): string {
-  if (!existsSync(profileDir)) rmSync(profileDir, { force: true }) // a link to a profile that went with its browser
-  mkdirSync(profileDir, { recursive: true, mode: 0o700 })
+  const isLink = lstatSync(profileDir, { throwIfNoEntry: false })?.isSymbolicLink()
+  // Its target may have gone with the browser that it was made for.
+  const own = isLink ? resolve(profileDir, '..', readlinkSync(profileDir)) : profileDir
+  mkdirSync(own, { recursive: true, mode: 0o700 })
   const folder = folderOfConfined()
-  if (folder && !lstatSync(profileDir).isSymbolicLink()) {
+  if (folder && !isLink) {
     mkdirSync(folder, { recursive: true })
     const place = mkdtempSync(join(folder, 'zolvaragent-'))
     cpSync(profileDir, place, { recursive: true, verbatimSymlinks: true })
