@@ -4,7 +4,7 @@ import { installChartSupport } from '@cj-tech-master/excelts/chart'
 import { fieldsOf, textOf } from '../../../foundation/base/unknown-value.ts'
 import { CHART_COLORS, COLORS, FONT } from '../design.ts'
 import { refuse } from '../format.ts'
-import { FORMATS, isIdentifier, showNumber } from './cell-text.ts'
+import { FORMATS, formatOf, isIdentifier, showNumber } from './cell-text.ts'
 import { readEntry } from './entry.ts'
 import { calculate } from './formula.ts'
 import { type Column, type Sheet, TOTALS } from './sheet-sources.ts'
@@ -12,7 +12,7 @@ import { type Column, type Sheet, TOTALS } from './sheet-sources.ts'
 const MAX_SHEET_NAME_CHARS = 31
 const MIN_COLUMN_CHARS = 8
 const MAX_COLUMN_CHARS = 50
-const WIDTH_OF_BOLD = 1.15
+const WIDTH_OF_BOLD = 1.05
 /** A sum has room for one more digit, or it would show as `###`. */
 const COLUMN_PADDING = 5
 const LINE_POINTS = 17
@@ -51,17 +51,6 @@ function sheetNameOf(wanted: string, book: Workbook): string {
   }
 }
 
-function formatOf({ format }: Column, place: string): string | undefined {
-  if (!format) return undefined
-  const pattern = FORMATS[format] ?? format
-  try {
-    showNumber(1, pattern)
-    return pattern
-  } catch {
-    refuse(`${place}的 format 不对：${format}。可用：${Object.keys(FORMATS).join(' ')}，或 Excel 的数字格式`)
-  }
-}
-
 /** For a column without a format: numbers with decimals line up, unless that would hide some that were given. */
 function plainFormat(cells: BookCell[]): string | undefined {
   const numbers = cells.filter(isNumber)
@@ -93,7 +82,7 @@ function fillSheet(sheet: Worksheet, { columns, rows }: Sheet) {
   for (let at = 0; at < width; at++) {
     const column = columns[at] ?? { header: '' }
     const letter = encodeCol(at)
-    const format = formatOf(column, `「${column.header}」列`)
+    const format = column.format && formatOf(column.format)
     const written = rows.map((row) => row[at] ?? column.formula ?? null)
     const isText = format === FORMATS.text || written.some((value) => typeof value === 'string' && isIdentifier(value))
     for (const [index, given] of written.entries()) {
@@ -106,6 +95,7 @@ function fillSheet(sheet: Worksheet, { columns, rows }: Sheet) {
       if (shown) cell.numFmt = shown
     }
     const range = `${letter}${first}:${letter}${first + rows.length - 1}`
+    if (isText) sheet.ignoredErrors.push({ ref: range, numberStoredAsText: true })
     addHighlights(sheet, column, `${letter}${first}`, range)
     if (!column.total) continue
     const total = sheet.getCell(first + rows.length, at + 1)
@@ -236,6 +226,7 @@ export async function buildWorkbook(sources: Sheet[]): Promise<Uint8Array> {
   installChartSupport()
   const book = new Workbook()
   book.calcProperties = { fullCalcOnLoad: true }
+  book.defaultFont = { name: FONT, size: 11 }
   const sheets = sources.map((source) => ({ source, sheet: book.addWorksheet(sheetNameOf(source.name, book)) }))
   for (const { source, sheet } of sheets) fillSheet(sheet, source)
   calculate(book)

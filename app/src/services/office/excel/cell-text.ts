@@ -1,5 +1,6 @@
 // What a text means that stands in a table: a number, a date, or only itself.
 import { SSF } from '@e965/xlsx'
+import { refuse } from '../format.ts'
 
 export interface CellValue {
   /** Dates are numbers too, as in every workbook. */
@@ -56,12 +57,20 @@ export function readCellText(written: string): CellValue {
   return { value: number }
 }
 
-/** Signs that stand in a format without quotes, as others write them. */
-const BARE_SIGNS = /"[^"]*"|\[[^\]]*\]|\\.|([^\p{ASCII}]+)/gu
+/** With quotes around the signs that others write without them. */
+const quoted = (format: string) =>
+  format.replace(/"[^"]*"|\[[^\]]*\]|\\.|([^\p{ASCII}]+)/gu, (whole, signs) => (signs ? `"${signs}"` : whole))
 
 /** Throws for what is no number format. */
-export const showNumber = (value: number, format: string) =>
-  SSF.format(
-    format.replace(BARE_SIGNS, (whole, signs) => (signs ? `"${signs}"` : whole)),
-    value,
-  )
+export const showNumber = (value: number, format: string) => SSF.format(quoted(format), value)
+
+/** Of one of our names, or of a format as workbooks know them. */
+export function formatOf(name: string): string {
+  const format = FORMATS[name] ?? quoted(name)
+  try {
+    showNumber(1, format)
+    return format
+  } catch {
+    refuse(`format 不对：${name}。可用：${Object.keys(FORMATS).join(' ')}，或 Excel 的数字格式`)
+  }
+}
