@@ -39,8 +39,7 @@ import { subagentActivityAt } from '../tool-calls/subagent-activity.ts'
 import { capDelegateResults } from '../tool-results/tool-result-cap.ts'
 import { withAnswerInPassing } from '../turn/turn-delivery.ts'
 import { applyTurnEndSynthesis, type TurnSynthesisOptions } from '../turn/turn-synthesis.ts'
-import { withLightPictures } from '../vision/attached-pictures.ts'
-import { clearPendingVisionImages, resolveVisionLimits } from '../vision/vision-buffer.ts'
+import { clearPendingVisionImages } from '../vision/vision-buffer.ts'
 import { createRequestSnapshotWriter, resolveSnapshotLimits } from './request-snapshot.ts'
 import { attachRoundPrepare, createRoundPreparation, handleFoldFact } from './round-prepare.ts'
 import type { RunOutput } from './run-output.ts'
@@ -288,9 +287,6 @@ function open(run: Run): () => void {
 }
 
 async function playRounds(run: Run): Promise<LoopResult> {
-  const { userData, contextTierId } = run.options
-  const { maxBase64Chars } = resolveVisionLimits(getAgentLimits(userData, contextTierId))
-  run.messages = await withLightPictures(run.messages, maxBase64Chars)
   const requests = createRunRequests(run.options, run, run.output)
   let answer = await playRound(run, requests.start)
   while (answer?.phase === 'need_tools') {

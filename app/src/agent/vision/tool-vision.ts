@@ -5,7 +5,8 @@ import { sniffVisionImageMime } from '../../foundation/llm/outbound-images.ts'
 import { getAgentLimits } from '../../foundation/settings/agent-limits.ts'
 import { ABSOLUTE_READ_MAX_BYTES } from '../../foundation/settings/read-limits.ts'
 import { isLocalPathRef } from '../../foundation/workspace/host-local.ts'
-import { decodeWithSharp, encodeWithinBudget, pictureForModel } from '../../services/files/image-codec.ts'
+import { encodeWithinBudget, pictureForModel } from '../../services/files/image-codec.ts'
+import { decodeWithSharp } from '../../services/files/sharp-codec.ts'
 import type { ToolArgs } from '../catalog/tool-names.ts'
 import { type ToolCallContext, workspaceOf } from '../tool-calls/tool-call.ts'
 import {
@@ -87,7 +88,7 @@ export async function invokeVisionImageRead(
   if (!isPicture(data, path)) return read(args)
 
   const refusal = (errorCode: string, error: string) => ({ ok: false, errorCode, retryable: false, error, path })
-  const picture = truncated ? null : await pictureForModel(textOf(data), limits.maxBase64Chars)
+  const picture = truncated ? null : await pictureForModel(textOf(data), limits.maxBase64Chars, decodeWithSharp)
   if (!picture && !truncated && !sniffVisionImageMime(data))
     return refusal('IMAGE_UNSUPPORTED', '看不了这种格式的图片（HEIC 等），请用户把它另存为 JPG。')
   if (!picture) {

@@ -12,6 +12,8 @@ import { imageDataUrl, sniffImageMimeFromBytes } from '../../foundation/llm/outb
 import type { AttachmentReference } from '../../foundation/messages/message-meta.ts'
 import { LOCAL_PATH_PREFIX } from '../../foundation/workspace/host-local.ts'
 import { isRemoteWorkspacePath } from '../../foundation/workspace/target.ts'
+import { pictureForModel } from '../../services/files/image-codec.ts'
+import { decodeWithSharp } from '../../services/files/sharp-codec.ts'
 import type { ChannelAttachment } from './wecom/frames.ts'
 import { decryptMedia, downloadMedia } from './wecom/media.ts'
 
@@ -106,11 +108,12 @@ export async function fetchAttachments(attachments: readonly ChannelAttachment[]
 }
 
 /** Its bytes say what it is: the storage service calls everything a stream of octets. */
-function takePicture(bytes: Buffer, place: TurnPlace): PreparedAttachment {
+async function takePicture(bytes: Buffer, place: TurnPlace): Promise<PreparedAttachment> {
   const mime = sniffImageMimeFromBytes(bytes)
   if (!mime) return { note: `[图片] 解密后不是可识别的图片（${bytes.length} 字节），未进视觉通道` }
   const base64 = bytes.toString('base64')
-  const imagePart = { type: 'image_url', image_url: { url: imageDataUrl(mime, base64) } }
+  const light = (await pictureForModel(base64, Infinity, decodeWithSharp)) ?? { mime, base64 }
+  const imagePart = { type: 'image_url', image_url: { url: imageDataUrl(light.mime, light.base64) } }
   const path = storeVisionImage({ base64, mime }, place)?.path
   return path ? { imagePart, note: `[图片] ${path}`, reference: { path, mime } } : { imagePart }
 }
@@ -126,7 +129,7 @@ async function prepareAttachment(fetched: FetchedAttachment, place: TurnPlace): 
   try {
     const bytes = await readFile(reference.path)
     await rm(reference.path)
-    return takePicture(bytes, place)
+    return await takePicture(bytes, place)
   } catch (error) {
     return { note: `[附件] 落盘失败：${messageOf(error)}` }
   }

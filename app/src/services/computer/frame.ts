@@ -1,7 +1,7 @@
 // A picture of the screen as it was grabbed. Comparing it is cheap; only the one that is delivered gets encoded.
 import { crc32 } from 'node:zlib'
 import type { DecodedImage } from '../files/image-codec.ts'
-import { encodeResized } from '../files/sharp-encode.ts'
+import { encodeResized } from '../files/sharp-codec.ts'
 import type { Rect, Size } from '../shell/shell.ts'
 
 export interface CapturedFrame extends DecodedImage {

@@ -6,7 +6,8 @@ import { randomSuffix } from '../../foundation/base/random-suffix.ts'
 import { type LimitsRecord, retentionLimit } from '../../foundation/home/retention-limit.ts'
 import type { SftpEntry, SshSession } from '../ssh/ssh-session-manager.ts'
 import type { AttachmentPlace } from './attachments.ts'
-import { decodeWithSharp, type ImageDecoder } from './image-codec.ts'
+import type { ImageDecoder } from './image-codec.ts'
+import { decodeWithSharp } from './sharp-codec.ts'
 
 export const MAX_FILES_PER_PASS = 32
 const IMAGE_EXT = new Set(['.png', '.jpg', '.jpeg', '.webp', '.bmp', '.gif'])

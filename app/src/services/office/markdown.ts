@@ -4,7 +4,7 @@ import { dirname, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { marked, type Token, type Tokens, type TokensList } from 'marked'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
-import { decodeWithSharp } from '../files/image-codec.ts'
+import { decodeWithSharp } from '../files/sharp-codec.ts'
 import { parseFrontmatter, type SkillMeta } from '../skills/frontmatter.ts'
 import { type Input, refuse } from './format.ts'
 

@@ -4,7 +4,6 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, utimesSy
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
-import { withLightPictures } from '../../../src/agent/vision/attached-pictures.ts'
 import {
   absorbMcpVision,
   absorbScreenshot,
@@ -62,17 +61,13 @@ test('a large screenshot arrives smaller, and its copy keeps every pixel', async
 const photoOf = (width: number, height: number) =>
   sharp(randomBytes(width * height * 3), { raw: { width, height, channels: 3 } })
 
-test('a photo goes to the model at 1 MB, whether it is read or attached', async () => {
+test('a photo goes to the model at 1 MB', async () => {
   const photo = await photoOf(2500, 2000).jpeg({ quality: 95 }).toBuffer()
   const vision = visionWith()
   const read = async () => ({ path: '/p/发票.jpg', data: photo.toString('base64') })
   expect(await invokeVisionImageRead({ filePath: '发票.jpg' }, vision, read)).toMatchObject({ visionInjected: true })
   const [seen] = takePendingVisionImages(vision.runId)
   expect(seen!.base64.length).toBeLessThan(1_400_000)
-
-  const attached = buildVisionMessage([{ source: 'attachment', mime: 'image/jpeg', base64: photo.toString('base64') }])
-  const [sent] = await withLightPictures([attached], vision.limits.maxBase64Chars)
-  expect(JSON.stringify(sent).includes(seen!.base64)).toBe(true)
 })
 
 test('a scan in TIFF is converted, and what can not be decoded is refused with what to do', async () => {

@@ -37,6 +37,7 @@ test('the strip shows the last media that finished tools produced, each once', (
     { name: 'x', imagePaths: ['d\\A.png'], result: { savePath: 'd/a.png', path: 'notes.txt' } },
     { name: 'Browser_Screenshot', toolArgs: { filePath: 'page.png' } },
     { name: 'fs_read_file', toolArgs: { filePath: 'read.png', encoding: 'BASE64' } },
+    { name: 'fs_read_file', toolArgs: { filePath: 'scan.TIF', encoding: 'base64' }, result: { path: '/scan.TIF' } },
   )
   expect(answerMediaPathsForTrace(trace)).toEqual({ paths: ['d\\A.png', 'page.png', 'read.png'], hidden: 0 })
   const many = traceOf({ name: 'x', imagePaths: shots(30) })

@@ -1,6 +1,8 @@
+import { randomBytes } from 'node:crypto'
 import { globSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
+import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import type { ReceivedRequest } from '../../fixtures/agent/model-service.ts'
 import { type Desktop, killIfThere, startDesktop } from '../../fixtures/desktop/desktop.ts'
@@ -190,8 +192,14 @@ test('pictures and files come in by picker, paste and drop, and reach the model'
     for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
       await browser.send('Input.dispatchDragEvent', { type, ...drag })
   }
-  await drop({ files: [fileOf('dropped.md', 'dropped ``` text'), fileOf('unwanted.png', picture)] })
-  await chips().toHaveLength(5)
+  const noise = { width: 2400, height: 1800, channels: 3 } as const
+  const photo = await sharp(randomBytes(2400 * 1800 * 3), { raw: noise })
+    .jpeg()
+    .toBuffer()
+  await drop({
+    files: [fileOf('dropped.md', 'dropped ``` text'), fileOf('photo.jpg', photo), fileOf('unwanted.png', picture)],
+  })
+  await chips().toHaveLength(6)
   await page.locator('.attachment-remove').last().click()
   await page.fill('#chat-input', 'compare')
   await drop({ items: [{ mimeType: 'text/plain', data: 'a\r\nb' }] })
@@ -207,6 +215,8 @@ test('pictures and files come in by picker, paste and drop, and reach the model'
   expect(request.body.model).toBe('seeing')
   const sent = JSON.stringify(lastMessage(request))
   expect(sent.match(/data:image\/png;base64,/g)).toHaveLength(2)
+  expect(photo.length).toBeGreaterThan(2_000_000)
+  expect(sent.match(/data:image\/jpeg;base64,[^"]*/)![0].length).toBeLessThan(1_400_000)
   for (const text of [PNG, 'compare', 'picked text', '````\\ndropped ``` text\\n````']) expect(sent).toContain(text)
   await chips().toEqual([])
 

@@ -46,7 +46,10 @@ export function previewedImagePaths({ name, toolArgs = {}, result }: TraceTool) 
   return IMAGE_ARTIFACT_RE.test(path) ? [path] : []
 }
 
-export function traceToolMediaPaths(tool: TraceTool): string[] {
+/** A model may look at a scan in TIFF, but no browser draws one. */
+export const traceToolMediaPaths = (tool: TraceTool) => mediaPathsOf(tool).filter((path) => !/\.tiff?$/i.test(path))
+
+function mediaPathsOf(tool: TraceTool): string[] {
   if (tool.failed || tool.pending) return []
   // Stored traces have no results; what the host lifted onto the row and the arguments outlive them.
   const { imagePaths, path, savePath } = fieldsOf(tool.result)

@@ -2,8 +2,10 @@
 
 import { isRecord, listOf } from '../../../foundation/base/unknown-value.ts'
 import { getAgentLimits } from '../../../foundation/settings/agent-limits.ts'
+import { pictureForModel } from '../../../services/files/image-codec.ts'
 import { guessImageArtifactMime, MEBIBYTE } from '../../chat/image-reads.ts'
 import { gatewayCall, gwState } from '../../core/gateway.ts'
+import { decodeInPage } from './decode-in-page.ts'
 
 export const IMAGE_ATTACH_RE = /\.(?:png|jpe?g|gif|webp|bmp|svg|heic|tiff?|ico)$/i
 
@@ -58,9 +60,12 @@ export function revokeAttachmentPreview(attachment: PendingAttachment) {
   attachment.previewUrl = null
 }
 
-/** A failure's message is written into the turn, for the user and the model. */
+/** As the model gets it. A failure's message is written into the turn, for the user and the model. */
 export async function readAttachmentBase64(attachment: PendingAttachment): Promise<string> {
-  attachment._base64 ||= attachment._pasteBase64 || (await readFromLibrary(attachment))
+  if (attachment._base64) return attachment._base64
+  const whole = attachment._pasteBase64 || (await readFromLibrary(attachment))
+  const picture = await pictureForModel(whole, Infinity, decodeInPage)
+  attachment._base64 = picture?.base64 ?? whole
   return attachment._base64
 }
 
