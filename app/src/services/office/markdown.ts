@@ -12,6 +12,17 @@ marked.use({
   breaks: true, // who writes an address or a list of names in lines means lines
   extensions: [
     {
+      // Beside Chinese quotation marks and brackets the rules for English would leave the signs standing: 的**“重点”**是
+      name: 'emphasis',
+      level: 'inline',
+      start: (text) => text.search(/\*\*|~~/),
+      tokenizer(text) {
+        const [raw, sign, inner] = /^(\*\*|~~)(?=[^\s*~])(.*?[^\s*~])\1(?!\*)/s.exec(text) ?? []
+        if (!raw) return
+        return { type: sign === '**' ? 'strong' : 'del', raw, text: inner, tokens: this.lexer.inlineTokens(inner!) }
+      },
+    },
+    {
       name: 'noteMark',
       level: 'inline',
       start: (text) => text.indexOf('[^'),

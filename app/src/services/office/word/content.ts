@@ -11,6 +11,7 @@ import { type Chart, chartOf, type Picture, plainText, readPicture } from '../ma
 const STYLE_MAP = {
   'body > p': 'BodyText',
   'p.flush': 'Salutation',
+  '[role=doc-footnote]': 'FootnoteText',
   'blockquote p': 'Quote',
   pre: 'Code',
   code: 'CodeText',
@@ -24,9 +25,13 @@ const STYLE_SHEET = `
   pre, code { font-family: initial }
   img { max-height: 4.5in }
   table { width: 100% }
+  .dense td, .dense th { font-size: 9pt; padding: 2pt 3pt }
   table + p, table + ul, table + ol, table + blockquote { margin-top: 8pt }
   th, td { border: 0.5pt solid #bfbfbf; padding: 2pt 5pt; vertical-align: middle }
   th { background-color: #${COLORS.tint} }
+  p:not(.caption):has(+ table), ul:has(+ table), ol:has(+ table) { margin-bottom: 6pt }
+  p[align=right] { margin-top: 12pt }
+  hr { border-top: 0.75pt solid #bfbfbf }
   ul:has(> li > input) { list-style-type: none }
 `
 
@@ -36,23 +41,32 @@ const widthOf = (text: string) =>
   0.25 * (text.match(/\p{Script=Han}(?=\w)|\w(?=\p{Script=Han})/gu)?.length ?? 0)
 const PIXELS_PER_CHARACTER = 14
 const CELL_PADDING = 16
+/** A column of Chinese text gets no narrower, though a line may end behind each character. */
+const LEAST_CHARACTERS = 6
 
-/** Columns that need less than their share get what they need, and the long texts wrap in what is left. */
-function columnWidths({ header, rows }: Tokens.Table, available: number): number[] {
-  const needed = header.map((head, at) => {
-    const texts = [head, ...rows.map((row) => row[at]!)].flatMap(({ tokens }) => plainText(tokens).split('\n'))
-    return Math.max(...texts.map(widthOf)) * PIXELS_PER_CHARACTER + CELL_PADDING
+const sumOf = (numbers: number[]) => numbers.reduce((left, right) => left + right, 0)
+
+/** Each column gets what its longest word or number needs, and the short texts get their line before the long ones. */
+function columnWidths({ header, rows }: Tokens.Table, available: number): { widths: number[]; isDense: boolean } {
+  const columns = header.map((head, at) => {
+    const texts = [head, ...rows.map((row) => row[at]!)].map(({ tokens }) => plainText(tokens))
+    const longest = (separator: RegExp) =>
+      Math.max(...texts.flatMap((text) => text.split(separator)).map(widthOf)) * PIXELS_PER_CHARACTER + CELL_PADDING
+    const wanted = longest(/\n/)
+    const word = longest(/\s|(?=[\u2e80-\uffff])|(?<=[\u2e80-\uffff])/)
+    const least = Math.min(wanted, Math.max(word, LEAST_CHARACTERS * PIXELS_PER_CHARACTER + CELL_PADDING))
+    return { width: least, missing: wanted - least }
   })
-  const sum = needed.reduce((left, right) => left + right)
-  if (sum <= available) return needed.map((width) => Math.round((width / sum) * available))
-  const widths: number[] = []
-  let left = available
-  const byNeed = needed.map((width, at) => ({ width, at })).sort((one, other) => one.width - other.width)
-  for (const [place, { width, at }] of byNeed.entries()) {
-    widths[at] = Math.round(Math.min(width, left / (needed.length - place)))
-    left -= widths[at]
+  const least = sumOf(columns.map(({ width }) => width))
+  let left = Math.max(0, available - least)
+  const byNeed = columns.toSorted((one, other) => one.missing - other.missing)
+  for (const [at, column] of byNeed.entries()) {
+    const more = Math.min(column.missing, left / (columns.length - at))
+    column.width += more
+    left -= more
   }
-  return widths
+  const scale = available / sumOf(columns.map(({ width }) => width))
+  return { widths: columns.map(({ width }) => Math.round(width * scale)), isDense: least > available }
 }
 
 /** The line that a writer puts above a table or below a chart; not a sentence that begins like it. */
@@ -77,8 +91,11 @@ class WordRenderer extends Renderer {
   }
 
   override table(token: Tokens.Table) {
-    const columns = columnWidths(token, this.page.width).map((width) => `<col width="${width}">`)
-    return super.table(token).replace('<table>', `<table><colgroup>${columns.join('')}</colgroup>`)
+    const { widths, isDense } = columnWidths(token, this.page.width)
+    const columns = widths.map((width) => `<col width="${width}">`).join('')
+    return super
+      .table(token)
+      .replace('<table>', `<table${isDense ? ' class="dense"' : ''}><colgroup>${columns}</colgroup>`)
   }
 
   override paragraph(token: Tokens.Paragraph) {
@@ -112,7 +129,13 @@ async function takePictures(blocks: Token[], source: Input): Promise<Map<string,
 }
 
 function chartRun({ type, title, categories, series }: Chart): ChartRun {
-  const shared = { title, categories, series, transformation: { width: 540, height: 300 } }
+  const shared = {
+    title,
+    categories,
+    series,
+    transformation: { width: 540, height: 300 },
+    chartArea: { border: 'none' },
+  } as const
   if (type === 'pie') return new ChartRun({ ...shared, type, dataLabels: { percentage: true } })
   const isWhole = series.every(({ values }) => values.every(Number.isInteger))
   return new ChartRun({

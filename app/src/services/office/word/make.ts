@@ -10,7 +10,6 @@ import {
   TableOfContents,
   TextRun,
 } from 'docx'
-import { estimatePageNumbersWith } from 'docx/layout'
 import type { Tokens } from 'marked'
 import { type Input, openParts, packParts, refuse } from '../format.ts'
 import { readMarkdown, takeTitle } from '../markdown.ts'
@@ -79,7 +78,8 @@ export async function makeWord(sources: Input[]): Promise<Uint8Array> {
     ...looksOf(isChinese),
     title,
     creator: meta.author ?? '',
-    pageNumbers: estimatePageNumbersWith({ guess: true }),
+    // Else the contents are empty, and Word asks whether it may fill them in.
+    ...(hasContents && { pageNumbers: (await import('docx/layout')).estimatePageNumbersWith({ guess: true }) }),
     sections: [
       {
         properties: {
@@ -93,7 +93,7 @@ export async function makeWord(sources: Input[]): Promise<Uint8Array> {
         footers: { default: footer(PageNumber.CURRENT, ' / ', PageNumber.TOTAL_PAGES), first: footer() },
         children: [
           ...(title ? [new Paragraph({ text: title, style: 'Title' })] : []),
-          ...(byline ? [new Paragraph({ text: byline, style: 'Subtitle' })] : []),
+          ...(title && byline ? [new Paragraph({ text: byline, style: 'Subtitle' })] : []),
           ...(hasContents
             ? [
                 new Paragraph({ text: isChinese ? '目录' : 'Contents', style: 'ContentsHeading' }),

@@ -78,7 +78,7 @@ export function looksOf(isChinese: boolean): Pick<IPropertiesOptions, 'theme' | 
           paragraph: { spacing: { after: points(isChinese ? 0 : 4) } },
         },
         caption: {
-          run: { font: headings, size: halfPoints(size - 1.5), color: COLORS.muted },
+          run: { font: headings, size: halfPoints(size - 1.5), color: COLORS.text },
           paragraph: {
             alignment: AlignmentType.CENTER,
             spacing: { before: points(4), after: points(10) },
