@@ -6,6 +6,7 @@ const plain = (text: string) => text.replaceAll('\u00a0', ' ')
 
 export function startsOf(text: string, words: string): number[] {
   const [searched, wanted] = [plain(text), plain(words)]
+  if (!wanted.trim()) refuse('原文是空的：写几个那里已有的字')
   const starts: number[] = []
   for (let at = searched.indexOf(wanted); at >= 0; at = searched.indexOf(wanted, at + wanted.length)) starts.push(at)
   return starts

@@ -6,7 +6,7 @@ import { marked, type Token, type Tokens, type TokensList } from 'marked'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { decodeWithSharp } from '../files/sharp-codec.ts'
 import { parseFrontmatter, type SkillMeta } from '../skills/frontmatter.ts'
-import { type Input, refuse } from './format.ts'
+import { decodeText, type Input, refuse } from './format.ts'
 
 marked.use({
   breaks: true, // who writes an address or a list of names in lines means lines
@@ -71,8 +71,10 @@ export interface MarkdownSource {
   blocks: TokensList
 }
 
-export function readMarkdown({ bytes }: Input): MarkdownSource {
-  const { meta, body } = parseFrontmatter(bytes.toString('utf8'))
+export function readMarkdown({ path, bytes }: Input): MarkdownSource {
+  const text = decodeText(bytes)
+  if (text.includes('\0')) refuse(`这不是 Markdown：${path}。先单用 --input 读出它的文字，整理成 Markdown 再用`)
+  const { meta, body } = parseFrontmatter(text)
   const blocks = marked.lexer(body)
   void marked.walkTokens(blocks, (token) => {
     if (token.type === 'table') alignColumns(token as Tokens.Table)

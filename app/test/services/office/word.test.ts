@@ -160,6 +160,7 @@ test.for([
   ['words that are not there', [{ find: '丙方', replace: '' }], '没有找到“丙方”'],
   ['words that stand twice', [{ find: '同', replace: '' }], '出现了 2 次'],
   ['a place in two paragraphs', [{ after: '同', insert: 'x' }], '有 2 段含“同”'],
+  ['nothing to find', [{ find: '', replace: 'x' }], '原文是空的'],
   ['no change', [], '没有给出改动'],
   ['an unknown form', [{ text: '合同' }], '看不懂这个改动'],
 ] as const)('%s: said, and nothing is written', async ([, changes, message]) => {

@@ -2,17 +2,7 @@
 import { basename, extname } from 'node:path'
 import { read, type WorkBook } from '@e965/xlsx'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
-import { type Input, isOldFormat, openParts, type Parts, refuseDamaged, refuseLocked } from '../format.ts'
-
-/** Many programs save an .xls that holds a web page, and most tables from China that are no UTF-8 are in GBK. */
-function decodeText(bytes: Uint8Array): string {
-  if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder('utf-16le').decode(bytes)
-  try {
-    return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
-  } catch {
-    return new TextDecoder('gb18030').decode(bytes)
-  }
-}
+import { decodeText, type Input, isOldFormat, openParts, type Parts, refuseDamaged, refuseLocked } from '../format.ts'
 
 export interface TableFile {
   book: WorkBook

@@ -2,7 +2,7 @@
 import type { Element } from '@xmldom/xmldom'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { checkCount, startsOf } from '../find-words.ts'
-import { type Input, openParts, type Parts, packParts, refuse } from '../format.ts'
+import { decodeText, type Input, openParts, type Parts, packParts, refuse } from '../format.ts'
 import {
   childAt,
   childrenOf,
@@ -44,7 +44,9 @@ interface ChangeFile {
 
 function readChanges({ path, bytes }: Input): ChangeFile {
   try {
-    const read = JSON.parse(bytes.toString('utf8').replace(/^\ufeff/, '')) as ChangeFile | Change[]
+    const read = JSON.parse(decodeText(bytes), (_, value) => (typeof value === 'number' ? String(value) : value)) as
+      | ChangeFile
+      | Change[]
     return Array.isArray(read) ? { changes: read } : read
   } catch (error) {
     refuse(`改动要写成 JSON，这个文件不是：${path}（${messageOf(error)}）`)
@@ -75,17 +77,18 @@ function openTexts(parts: Parts) {
   const isCopy = (paragraph: Element) =>
     Boolean(closest(paragraph, 'mc:Fallback')) || /^toc \d/i.test(marksOf(paragraph).style)
 
+  const touched = new Set<string>()
+
   function find(text: string): Place[] {
-    const places = [...roots.values()]
-      .flatMap((root) => elementsIn(root, 'w:p'))
-      .flatMap((paragraph) =>
-        startsOf(paragraphText(paragraph), text).map((start) => ({
-          paragraph,
-          start,
-          isCopy: isCopy(paragraph),
-        })),
-      )
-    return text.trim() && places.length
+    const places = [...roots].flatMap(([name, root]) =>
+      elementsIn(root, 'w:p').flatMap((paragraph) =>
+        startsOf(paragraphText(paragraph), text).map((start) => {
+          touched.add(name)
+          return { paragraph, start, isCopy: isCopy(paragraph) }
+        }),
+      ),
+    )
+    return places.length
       ? places
       : refuse(`没有找到“${text}”。要和读出的文字一字不差，在一个段落之内，不含自动编号和 <…>、[^…] 标记`)
   }
@@ -102,7 +105,7 @@ function openTexts(parts: Parts) {
     find,
     findParagraph,
     save() {
-      for (const [name, root] of roots) savePart(parts, name, root)
+      for (const name of touched) savePart(parts, name, roots.get(name)!)
     },
   }
 }

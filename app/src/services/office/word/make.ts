@@ -52,7 +52,7 @@ export async function makeWord(sources: Input[]): Promise<Uint8Array> {
   const markdown = readMarkdown(source)
   const { meta } = markdown
   const { title, blocks } = takeTitle(markdown)
-  const isChinese = isChineseText(source.bytes.toString('utf8'))
+  const isChinese = isChineseText(title + blocks.map(({ raw }) => raw).join(''))
   const isLandscape = meta.landscape === 'true'
   const hasContents = meta.toc === 'true'
   const width = Math.round(((isLandscape ? A4.height : A4.width) - 2 * MARGIN) / TWIPS_PER_PIXEL)
