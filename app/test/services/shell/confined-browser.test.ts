@@ -1,15 +1,13 @@
 // The desktop program with the browser that Ubuntu brings.
 import { existsSync, realpathSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
-import { confinedBrowser } from '../../fixtures/desktop/confined-browser.ts'
+import { expect } from 'vitest'
+import { confinedBrowser, testConfined } from '../../fixtures/desktop/confined-browser.ts'
 import { writeFiles } from '../../fixtures/files/write-files.ts'
 import { until } from '../../fixtures/waiting.ts'
 import { ENGINES, startBrowserDesk } from '../browser/browser-steps.ts'
 
-const needsRoot = test.skipIf(process.getuid?.() !== 0)
-
-needsRoot(
+testConfined(
   'a browser that sees no hidden folder shows the window, and the agent can load files up and down',
   async () => {
     const { app, on } = await startBrowserDesk([], {
