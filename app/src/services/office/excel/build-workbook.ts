@@ -94,6 +94,7 @@ function fillSheet(sheet: Worksheet, { columns, rows }: Sheet) {
       const shown = isText ? FORMATS.text : (format ?? entry.format)
       if (shown) cell.numFmt = shown
     }
+    if (!rows.length) continue
     const range = `${letter}${first}:${letter}${first + rows.length - 1}`
     if (isText) sheet.ignoredErrors.push({ ref: range, numberStoredAsText: true })
     addHighlights(sheet, column, `${letter}${first}`, range)
@@ -103,7 +104,8 @@ function fillSheet(sheet: Worksheet, { columns, rows }: Sheet) {
     if (format && column.total !== 'count') total.numFmt = format
   }
   const label = columns.findIndex(({ total }) => !total)
-  if (columns.some(({ total }) => total) && label >= 0) sheet.getCell(first + rows.length, label + 1).value = '合计'
+  if (rows.length && columns.some(({ total }) => total) && label >= 0)
+    sheet.getCell(first + rows.length, label + 1).value = '合计'
 }
 
 const valueIn = (cell: BookCell) => (cell.formula ? cell.result : cell.value)
@@ -195,6 +197,11 @@ function addCharts(sheet: Worksheet, { columns, rows, charts }: Sheet) {
   const quoted = `'${sheet.name.replaceAll("'", "''")}'`
   const letterOf = (header: string) => encodeCol(columns.findIndex((column) => column.header === header))
   const rangeOf = (header: string) => `${quoted}!$${letterOf(header)}$2:$${letterOf(header)}$${rows.length + 1}`
+  /** That of the first column without its decimals. */
+  const axisFormat = ([header]: string[]) => {
+    const format = columns.find((column) => column.header === header)?.format
+    return format && formatOf(format).replace(/\.0+/, '')
+  }
   for (const [at, { type, title, categories, values }] of charts.entries()) {
     const isBelow = rows.length <= MAX_ROWS_ABOVE_CHARTS
     const col = isBelow ? 0 : columns.length + 1
@@ -207,7 +214,10 @@ function addCharts(sheet: Worksheet, { columns, rows, charts }: Sheet) {
         varyColors: type === 'pie',
         ...(type === 'pie'
           ? { dataLabels: { ...NO_LABELS, showPercent: true } }
-          : { valueAxis: { ...axis, majorGridlinesStyle: { border: COLORS.line } }, categoryAxis: axis }),
+          : {
+              valueAxis: { ...axis, numFmt: axisFormat(values), majorGridlinesStyle: { border: COLORS.line } },
+              categoryAxis: axis,
+            }),
         series: values.map((header, index) => ({
           name: { formula: `${quoted}!$${letterOf(header)}$1` },
           categories: rangeOf(categories),

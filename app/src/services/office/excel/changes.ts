@@ -29,6 +29,7 @@ export function readChanges({ path, bytes }: Input, sheets: string[]): (Change |
     if (!Number(row)) refuse(`「${key}」不是单元格：写成 "${sheets[0]}!B3"`)
     if (!sheets.includes(sheet)) refuse(`没有工作表「${sheet}」。有：${sheets.join('、')}`)
     const { value, like } = isRecord(given) ? given : { value: given, like: undefined }
+    if (value === undefined) refuse(`「${key}」要写成新值，或 {"value": 新值, "like": "B3"}`)
     const isRows = Array.isArray(value) && value.every(Array.isArray)
     if (!isRows && (Array.isArray(value) || !column)) refuse(`「${key}」要给出几行：[["…", 5], ["…", 6]]`)
     const rows = ((isRows ? value : [[value]]) as unknown[][]).map((cells) =>

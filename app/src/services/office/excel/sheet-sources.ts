@@ -88,7 +88,8 @@ function sheetsOfJson({ path, bytes }: Input): Sheet[] {
   } catch (error) {
     refuse(`JSON 写错了：${path}（${messageOf(error)}）`)
   }
-  const sheets = isRecord(written) && written.sheets ? listOf(written.sheets) : [written]
+  const whole = Array.isArray(written) ? { rows: written } : written
+  const sheets = isRecord(whole) && whole.sheets ? listOf(whole.sheets) : [whole]
   return sheets.map((sheet, at) =>
     isRecord(sheet) && sheet.rows
       ? readSheet(sheet, textOf(sheet.name) || `Sheet${at + 1}`)
