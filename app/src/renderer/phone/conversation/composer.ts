@@ -7,6 +7,7 @@ import { showFailure, showToast } from '../frame/toast.ts'
 import { t } from '../language.ts'
 import { call } from '../link/connection.ts'
 import { DRAFT_KEY } from '../stored.ts'
+import { expectAnswer } from '../voice/read-aloud.ts'
 import {
   appendOptimisticUserMessage,
   isStoredIn,
@@ -130,6 +131,7 @@ async function sendTask() {
   const text = field().value.trim()
   if (!text) return field().focus()
   if (isTaskRunning()) return
+  expectAnswer()
   const isAgain = unanswered?.text === text && ['', shownSessionId()].includes(unanswered.sessionId)
   const anew = { text, sessionId: shownSessionId(), after: newestMessageAt(), submissionId: randomSuffix(20) }
   const submission = isAgain ? unanswered! : anew

@@ -3,7 +3,7 @@ import type { PhoneSpeechSettings } from '../../../entrances/mobile/protocol.ts'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { $, setTextIfChanged } from '../../ui/dom.ts'
 import { html } from '../../ui/markup.ts'
-import { playTtsText } from '../../ui/voice/player.ts'
+import { playTtsText, startInTap } from '../../ui/voice/player.ts'
 import { showToast } from '../frame/toast.ts'
 import { t } from '../language.ts'
 import { call } from '../link/connection.ts'
@@ -59,6 +59,7 @@ async function synthesize(text: string) {
 
 async function ttsSpeak(text: string, button?: Element) {
   if (!ttsReady()) return showToast(t('tts_no_model'))
+  startInTap()
   reading?.stop.abort()
   const own = { text, button, stop: new AbortController() }
   reading = own
@@ -76,6 +77,13 @@ export function toggleReading(button: Element) {
   else void ttsSpeak(answerOf(button), button)
 }
 
+const readsAnswers = () => ttsReady() && stored('ttsAutoRead') === '1'
+
+/** In the tap that sends a task. */
+export function expectAnswer() {
+  if (readsAnswers()) startInTap()
+}
+
 export function autoRead(answer: string) {
-  if (answer && ttsReady() && stored('ttsAutoRead') === '1') void ttsSpeak(answer)
+  if (answer && readsAnswers()) void ttsSpeak(answer)
 }

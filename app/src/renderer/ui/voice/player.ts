@@ -11,9 +11,21 @@ export interface Playback {
   onSentence?(sentence: TextSpan): void
 }
 
+/** One for every sound: some phones let an element play only once it was started in a tap. */
+const audio = new Audio()
+/** Ten milliseconds. */
+const SILENCE = `data:audio/wav;base64,UklGRsQAAABXQVZFZm10IBAAAAABAAEAQB8AAIA+AAACABAAZGF0Ya${'A'.repeat(218)}`
+
+/** Call it in the tap after which something will be heard. */
+export function startInTap() {
+  if (!audio.paused) return
+  audio.src = SILENCE
+  audio.play().catch(() => {}) // in no tap, or overtaken by the sound itself
+}
+
 /** Settles at the end of the sound, or at the stop. */
 async function playSound(sound: Blob, { stopped, mediaFailure }: Playback, onProgress: (ratio: number) => void) {
-  const audio = new Audio(URL.createObjectURL(sound))
+  audio.src = URL.createObjectURL(sound)
   const { promise: over, resolve, reject } = Promise.withResolvers()
   const fail = (refusal: unknown) => reject(audio.error ? mediaFailure(audio.error) : refusal)
   audio.onended = resolve
