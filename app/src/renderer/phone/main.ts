@@ -1,5 +1,6 @@
 // The phone page: it reads the computer's conversations, hands it tasks and follows them. Nothing runs here.
 import './older-browsers.ts'
+import { $ } from '../ui/dom.ts'
 import { initIcons } from '../ui/icons.ts'
 import { initComposer } from './conversation/composer.ts'
 import { initMessages } from './conversation/messages.ts'
@@ -14,13 +15,19 @@ import { unpack } from './stored.ts'
 import { initTraceSheet } from './trace/trace-sheet.ts'
 import { initMobileVoice } from './voice/voice-input.ts'
 
-/** Some browsers lay their keyboard over the page, instead of making the page smaller. */
+/**
+ * Some browsers lay their keyboard over the page, instead of making the page smaller. They may tell the new height a frame
+ * late, and after the keyboard has gone not at all.
+ */
 function keepAboveKeyboard() {
-  visualViewport?.addEventListener('resize', () => {
-    const { height, scale } = visualViewport!
-    document.body.style.height = `${height * scale}px`
-    if (scale === 1) scrollTo(0, 0)
-  })
+  const fit = () =>
+    requestAnimationFrame(() => {
+      const { height, scale } = visualViewport!
+      document.body.style.height = document.activeElement === $('input') ? `${height * scale}px` : ''
+      if (scale === 1) scrollTo(0, 0)
+    })
+  visualViewport?.addEventListener('resize', fit)
+  $('input').addEventListener('blur', fit)
 }
 
 unpack()

@@ -632,6 +632,19 @@ test('against a server: a first task, the drawers, the phone app, and pairings t
     await until(openDrawer).toBe(drawer)
     await until(() => page.evaluate('document.getAnimations().length')).toBe(0) // the next touch must find it in place
   }
+  // Here the keyboard lies over the page, and the browser never tells that it has gone.
+  const bodyHeight = () => page.evaluate('document.body.clientHeight')
+  const tellHeight = `
+    Object.defineProperty(visualViewport, 'height', { value: 400 })
+    visualViewport.dispatchEvent(new Event('resize'))`
+  await page.tap('#settings-close')
+  await page.tap('#input')
+  await page.evaluate(tellHeight)
+  await until(bodyHeight).toBe(400)
+  await page.evaluate('document.activeElement.blur()')
+  await until(bodyHeight).toBe(780)
+  await page.tap('#settings-open')
+
   await page.click('#theme-light')
   expect(await page.evaluate(`getComputedStyle(document.querySelector('.drawer')).backgroundColor`)).toBe(
     'rgb(236, 238, 236)',
