@@ -1,5 +1,4 @@
 // The step of the boot that `--web` asks for: the phone bridge's server, and on it the window's pages for a browser.
-import { isIPv6 } from 'node:net'
 import { MobileBridge } from '../../entrances/mobile/mobile-bridge.ts'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
@@ -37,7 +36,7 @@ export async function startWebUi(deps: WebUiDeps, wanted: { host?: string; port?
   if (wanted.port) process.env.ZOLVAR_MOBILE_PORT = String(wanted.port)
   const mobileBridge = new MobileBridge({ agentService, userDataPath: userData, log: log.info })
   mobileBridge.desktopTurn = createDesktopTurn({ ...deps, mobileBridge })
-  const { host, port, token } = await listen(mobileBridge)
+  const { host, port, token, urls } = await listen(mobileBridge)
 
   const pages = createDesktopUi({
     gateway,
@@ -52,8 +51,9 @@ export async function startWebUi(deps: WebUiDeps, wanted: { host?: string; port?
   agentService.on('event', (event) => mobileBridge.broadcast(event))
   deps.peer?.onEvent((event) => mobileBridge.broadcast({ channel: 'peer', event }))
 
-  const origin = `http://${isIPv6(host) ? `[${host}]` : host}:${port}`
-  log.info(`Web 界面：${origin}/#token=${token}`)
+  const [phonePage = `http://${DEFAULT_HOST}:${port}/#token=${token}`] = urls // there is none without a network
+  const { origin } = new URL(phonePage)
+  log.info(`Web 界面：${phonePage}`)
   if (ANY_ADDRESSES.includes(host))
     log.warn('Web 监听在所有网卡上：访问控制只有 URL 里的 token，请自行在反代上加认证/TLS')
   log.info(`桌面界面（浏览器版）：${origin}${APP_PATH}?token=${token}`)
