@@ -1,4 +1,5 @@
-// The one module that writes HTML. Text becomes markup only through the `html` tag, which escapes whatever it is handed.
+// Writes the page's own HTML; foreign-markup.ts takes that of others. Text becomes markup only through the `html` tag, which
+// escapes whatever it is handed.
 
 const ENTITIES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
 
@@ -53,13 +54,4 @@ export function elementOf<T extends Element = HTMLElement>(content: Html): T {
   const template = document.createElement('template')
   setHtml(template, content)
   return template.content.firstElementChild as T
-}
-
-/** For markup that others have made, such as a diagram: the browser drops scripts, handlers, frames and script links. */
-export function setForeignHtml(
-  target: Element,
-  markup: string,
-  only: { elements?: string[]; attributes?: string[] } = {},
-) {
-  ;(target as Element & { setHTML(markup: string, options: object): void }).setHTML(markup, { sanitizer: only })
 }

@@ -31,7 +31,8 @@ const write = (filePath: string) => ({ toolCalls: [{ name: 'fs_write_file', args
 
 test('from no model to a turn and its undo, in a folder of the server; no page on another port gets in', async () => {
   skipWithoutBrowser()
-  const script = [write('a.txt'), { text: '写好了' }, write('b.txt'), { text: '又写好了' }, { text: '直接回答' }]
+  const drawn = { text: '又写好了\n\n```mermaid\nflowchart LR\nA --> B\n```' }
+  const script = [write('a.txt'), { text: '写好了' }, write('b.txt'), drawn, { text: '直接回答' }]
   const unending = { text: '说到一半', holdEnd: new Promise(() => {}) }
   const paused = [write('c.txt'), { text: '断了', drop: true }]
   const server = await startWebServer([...script, ...paused, { text: '换一件' }, unending], { configured: false })
@@ -43,6 +44,7 @@ test('from no model to a turn and its undo, in a folder of the server; no page o
   const errors: unknown[] = []
   page.on('pageerror', (error) => errors.push(error))
   page.on('response', (response) => response.status() >= 400 && errors.push(response.url()))
+  await page.addInitScript('delete Element.prototype.setHTML; delete window.requestIdleCallback') // as in Safari
   await page.goto(server.pagesUrl)
   await pageReady(page)
   expect(page.url()).toBe(`${server.origin}/app/`)
@@ -84,6 +86,7 @@ test('from no model to a turn and its undo, in a folder of the server; no page o
   await until(() => page.textContent('#composer-workspace')).toBe(inner)
   await send(page, '再写')
   await answered(page, '又写好了')
+  await page.waitForSelector('.msg-mermaid-ok svg')
   expect(existsSync(join(inner, 'b.txt'))).toBe(true)
 
   const body = JSON.stringify({ model: MODEL_NAME, messages: [], stream: true, stream_options: {} })

@@ -1,8 +1,9 @@
 // A diagram in an answer: drawn as written, else as repaired, else shown as text with the reason.
 import { fieldsOf, oneLine } from '../../../foundation/base/unknown-value.ts'
+import { setForeignHtml } from '../../ui/foreign-markup.ts'
 import { labelButton, t } from '../../ui/i18n.ts'
 import { icon } from '../../ui/icons.ts'
-import { elementOf, html, setForeignHtml } from '../../ui/markup.ts'
+import { elementOf, html } from '../../ui/markup.ts'
 import { openMermaidLightbox } from './diagram-lightbox.ts'
 import { DIAGRAM_ERROR_MAX_CHARS, initMermaidRender, renderMermaidSvg } from './diagram-renderer.ts'
 import { sanitizeMermaidCode } from './diagram-repair.ts'

@@ -4,6 +4,8 @@ import { documentInView, editorShell, showDocument } from './editor-shell.ts'
 import { isMonacoLoadStarted, loadMonaco } from './monaco.ts'
 
 const QUIET_MS = 2000
+/** Safari has none. */
+const whenIdle = globalThis.requestIdleCallback ?? ((callback: () => void) => setTimeout(callback))
 
 /** A file that was shown as plain text meanwhile moves into the editor, unless the cursor is in it. */
 export async function startMonacoLoad() {
@@ -32,7 +34,7 @@ export function preloadMonacoEditor() {
 
   function wait() {
     isTyping = false
-    setTimeout(() => requestIdleCallback(loadIfQuiet, { timeout: QUIET_MS }), QUIET_MS)
+    setTimeout(() => whenIdle(loadIfQuiet, { timeout: QUIET_MS }), QUIET_MS)
   }
 
   wait()
