@@ -7,7 +7,8 @@ import { under } from '../bench-report.ts'
 import { median } from '../measure.ts'
 import { inRealWindow, timeToPaint } from '../measure-page.ts'
 
-const LINES = 10_000
+/** The code editor takes 200,000 characters: so many usual lines stay below that, and long ones don't. */
+const LINES = 5000
 const SAMPLES = 7
 const IN_EDITOR = `.querySelector('.view-lines')?.textContent`
 

@@ -34,7 +34,7 @@ const DESKTOP: DebianPackage = {
   name: EXECUTABLE_NAME,
   entry: ENTRIES.desktop,
   depends: ['chromium | chromium-browser | google-chrome-stable | microsoft-edge-stable'],
-  recommends: [...TOOLS, 'fonts-noto-cjk', 'pkexec | policykit-1', 'libxtst6', 'libxt6', 'libxrandr2'],
+  recommends: [...TOOLS, 'ffmpeg', 'fonts-noto-cjk', 'pkexec | policykit-1', 'libxtst6', 'libxt6', 'libxrandr2'],
   description: [
     'AI agent for the desktop',
     'Zolvar Agent reads, edits and runs your projects with a model of your choice.',

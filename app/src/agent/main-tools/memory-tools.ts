@@ -211,7 +211,7 @@ export function createMemoryHandlers({ gateway, userDataPath }: { gateway: Gatew
       ok: archived.length > 0,
       archived,
       requested: ids.length,
-      note: archived.length ? '已软归档（可恢复）：不再参与注入与召回' : '没有可归档的条目（id 可能不存在或已归档）',
+      note: archived.length ? '已归档，不能恢复：不再参与注入与召回' : '没有可归档的条目（id 可能不存在或已归档）',
     }
   }
 

@@ -76,8 +76,8 @@ export const PROGRAM_PHRASES: Phrases = {
     'apt’s answer is not understood ({}). Run sudo apt update and try again',
   'apt-get 没有给出可解析的结果': 'it gave none',
 
-  'Agent 不可用：zolvar-core 未就绪（请运行 npm run build 后重启；若设置了 ZOLVAR_CORE=0，请先取消）。':
-    'The agent is unavailable: zolvar-core is not ready. Run npm run build and restart; unset ZOLVAR_CORE=0 if you have set it.',
+  'Agent 不可用：zolvar-core 未就绪（请重启程序；若设置了 ZOLVAR_CORE=0，请先取消）。':
+    'The agent is unavailable: zolvar-core is not ready. Restart the program; unset ZOLVAR_CORE=0 if you have set it.',
   'zolvar-core 未启动': 'zolvar-core is not running',
   'zolvar-core 未就绪': 'zolvar-core is not ready',
   'zolvar-core 已退出': 'zolvar-core has ended',

@@ -31,12 +31,14 @@ export function trimToolForDisplay<T>(tool: T): { tool: T; trimmed: boolean } {
   let trimmed = 'result' in tool || 'args' in tool
 
   if (isRecord(shown.toolArgs)) {
-    const { filePath } = shown.toolArgs
+    // The encoding tells a picture that the agent has shown from a file that it has read.
+    const { filePath, encoding } = shown.toolArgs
+    const kept = { filePath, ...(encoding !== undefined && { encoding }) }
     if (!filePath) {
       delete shown.toolArgs
       trimmed = true
-    } else if (Object.keys(shown.toolArgs).length > 1) {
-      shown.toolArgs = { filePath }
+    } else if (Object.keys(shown.toolArgs).length > Object.keys(kept).length) {
+      shown.toolArgs = kept
       trimmed = true
     }
   }

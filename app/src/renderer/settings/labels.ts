@@ -53,8 +53,8 @@ export const SETTINGS_LABELS = {
   theme_auto_launch_hint: ['开发模式下不可用；请使用安装包。', 'Not available in development; use the installed app.'],
   perm_host_control: ['启用本机控制', 'Control of this computer'],
   perm_host_control_hint: [
-    '总开关：关掉后 Agent 不能执行命令、读写本机文件、打开链接/浏览器，也不能做电脑控制，只剩联网抓取按自己的开关生效。',
-    'The master switch. When it is off, the agent can’t run commands, read or write files, open links or a browser, or control the screen. Only fetching from the web goes by its own switch.',
+    '总开关：关掉后 Agent 不能执行命令、读写本机文件、打开链接/浏览器，也不能做电脑控制，只有联网抓取仍然可用。',
+    'The master switch. When it is off, the agent can’t run commands, read or write files, open links or a browser, or control the screen. Only fetching from the web still works.',
   ],
   perm_os_control: ['启用电脑控制', 'Screen, mouse and keyboard'],
   perm_os_control_hint: [

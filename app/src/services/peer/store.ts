@@ -1,6 +1,7 @@
 // What is kept about peers in the folder `peer` of the data directory. It gives defaults and shapes, and decides nothing.
 
 import { existsSync } from 'node:fs'
+import { hostname } from 'node:os'
 import { join } from 'node:path'
 import { atomicWriteFileSync } from '../../foundation/base/atomic-file.ts'
 import { fieldsOf, isGiven, listOf, messageOf, oneLine, trimmed } from '../../foundation/base/unknown-value.ts'
@@ -66,7 +67,7 @@ const idsOf = (value: unknown) => [...new Set(listOf(value).map(trimmed).filter(
 
 function defaultName() {
   const { ZOLVAR_PEER_NAME, COMPUTERNAME, HOSTNAME } = process.env
-  return nameOf(ZOLVAR_PEER_NAME) || nameOf(COMPUTERNAME || HOSTNAME) || 'agent'
+  return nameOf(ZOLVAR_PEER_NAME) || nameOf(COMPUTERNAME || HOSTNAME || hostname()) || 'agent'
 }
 
 function trustFrom(stored: Record<string, unknown>) {

@@ -8,9 +8,9 @@ for (const [why, tool, expected, trimmed] of [
   ['results and arguments go', { name: 'a', result: 1, args: {} }, { name: 'a' }, true],
   ['a lone file path stays', { toolArgs: { filePath: 'x' } }, { toolArgs: { filePath: 'x' } }, false],
   [
-    'of the arguments only the path stays',
-    { toolArgs: { filePath: 'x', data: 'y' } },
-    { toolArgs: { filePath: 'x' } },
+    'of the arguments only the path stays, and what tells a picture',
+    { toolArgs: { filePath: 'x', encoding: 'base64', data: 'y' } },
+    { toolArgs: { filePath: 'x', encoding: 'base64' } },
     true,
   ],
   ['arguments without a path go', { toolArgs: { data: 'y' } }, {}, true],

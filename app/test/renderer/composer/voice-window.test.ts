@@ -80,14 +80,17 @@ test('dictation fills the composer, and lets go of the microphone however it end
   await view(page, first)
   expect(await page.inputValue('#chat-input')).toBe('typed\n\nspoken')
 
-  // What was said in a new chat waits for the next one.
+  // What was said in a new chat waits for the next one. Nobody has said that it is Chinese.
   await newChat(page)
+  await page.evaluate(`localStorage.setItem('zolvia.ui.language.v1', 'en')`)
   const later = Promise.withResolvers<SpeechReply>()
   speech.transcribe = () => later.promise
   await page.click('#btn-composer-voice')
   await recordFor(/^0:(?!00)/)
   await page.click('#btn-composer-voice')
   await until(() => speech.heard.length).toBe(3)
+  expect(speech.heard[2]!.form.has('language')).toBe(false)
+  await page.evaluate(`localStorage.removeItem('zolvia.ui.language.v1')`)
   await view(page, first)
   later.resolve({ body: { text: 'for another task' } })
   await panel.waitFor({ state: 'hidden' })

@@ -21,7 +21,7 @@ const MEMORY_FORGET_TOOL = tool(
   'memory_forget',
   { offered: 'memory', changes: 'agent' },
   [
-    '归档（软删除，可恢复）用户明确说是错的记忆条目。',
+    '归档（不能恢复）用户明确说是错的记忆条目。',
     '只接受本次请求里通过 memory_recall 或自动注入出现过的 id。',
     '不要自作主张用它清理「看起来没用」的记忆。',
   ].join('\n'),

@@ -90,7 +90,6 @@ export const PLAN_TOOLS = [
       id: PLAN_ID,
       name: string('改名称'),
       prompt: string('改任务说明（每轮交接班的依据）；todos 里因此不对的步骤要一起改'),
-      description: string('改用户可见的描述'),
       rrule: string('改定时规则（写法同 plan_create）；与 onceAt 互斥，给了它就等于改成「按规则重复」'),
       onceAt: string('改成只跑一次的 ISO8601 本地时间，以后不再重复；与 rrule 互斥'),
       goal: object('改目标型计划的验收面（objective + checks 都要给；只换检查也要带上 objective）', {
@@ -110,7 +109,6 @@ export const PLAN_TOOLS = [
       anyOf: [
         { required: ['name'] },
         { required: ['prompt'] },
-        { required: ['description'] },
         { required: ['rrule'] },
         { required: ['onceAt'] },
         { required: ['goal'] },

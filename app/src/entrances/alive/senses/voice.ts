@@ -61,8 +61,8 @@ export const ALIVE_LISTEN_TOOL: CoreToolSchema = {
 const PROBLEM_TEXTS = {
   NO_FFMPEG: '这台机器上找不到 ffmpeg：装不了嘴也当不了耳朵。装好后重启应用（或设置环境变量 ZOLVAR_FFMPEG 指向它）。',
   NO_FFPLAY: '有 ffmpeg 但没有 ffplay（要和 ffmpeg 一起装）：能听，但说不出来。',
-  NO_SPEECH_CONFIG: '没有配置语音转写（设置 → 模型 → 语音）：录了也听不懂，所以不会录音。',
-  NO_TTS_CONFIG: '没有配置语音合成（设置 → 模型 → 语音）：它说不出来。',
+  NO_SPEECH_CONFIG: '没有配置语音转写（设置 → 定义模型）：录了也听不懂，所以不会录音。',
+  NO_TTS_CONFIG: '没有配置语音合成（设置 → 定义模型）：它说不出来。',
   NO_MIC_DEVICE: '还没选麦克风（Windows 必须指定设备名）：下面挑一个，或者设 ZOLVAR_MIC_DEVICE。',
 }
 
@@ -151,7 +151,7 @@ export async function listen(models: ModelSettings, savedMic: string, seconds: n
       '还没选麦克风，听不了（Windows 上必须指定设备名）。请让用户在「设置 → 拟态 → 生命」里挑一个麦克风，或设置 ZOLVAR_MIC_DEVICE。',
     )
   if (!hasSpeechConfig)
-    return failure('NO_SPEECH_CONFIG', '没有配置语音转写（「设置 → 模型 → 语音」），录了也听不懂，所以没有录。')
+    return failure('NO_SPEECH_CONFIG', '没有配置语音转写（「设置 → 定义模型」），录了也听不懂，所以没有录。')
 
   async function record(file: string) {
     const timeoutMs = seconds * 1000 + SPAWN_TIMEOUT_MARGIN_MS
@@ -178,7 +178,7 @@ export async function speak(models: ModelSettings, said: unknown): Promise<Voice
   if (!text) return failure('EMPTY_TEXT', '要说的内容是空的')
   const config = resolveTtsApiConfig(models)
   if (!config?.baseUrl || !config.model)
-    return failure('NO_TTS_CONFIG', '没有配置语音合成（「设置 → 模型 → 语音」），说不出来。')
+    return failure('NO_TTS_CONFIG', '没有配置语音合成（「设置 → 定义模型」），说不出来。')
   const player = resolveFfplayPath(resolveFfmpegPath())
   if (!player)
     return failure('NO_FFPLAY', '这台机器上没有 ffplay（和 ffmpeg 一起装），说不出来。请让用户装 ffmpeg 全套。')

@@ -4,11 +4,12 @@ import { gatewayCall } from '../../core/gateway.ts'
 import { readStored } from '../../core/stored-keys.ts'
 import { getSpeechApiConfigFromSettings } from '../../models/model-capabilities.ts'
 import { settings } from '../../models/settings-store.ts'
-import { t } from '../../ui/i18n.ts'
-import { recordingFileName } from '../../ui/voice/microphone.ts'
+import { getLanguage, t } from '../../ui/i18n.ts'
+import { recordingFileName, spokenLanguage } from '../../ui/voice/microphone.ts'
 import { resolveComposerModelForSend } from '../model-pick/resolve-model.ts'
 
-export const getSpeechLanguage = () => readStored('speechLanguage').trim() || settings.speechLanguage
+export const getSpeechLanguage = () =>
+  spokenLanguage(readStored('speechLanguage').trim() || settings.speechLanguage, getLanguage())
 
 export async function transcribeVoiceBlob(audio: Blob) {
   if (!audio.size) throw new Error(t('voice_empty'))

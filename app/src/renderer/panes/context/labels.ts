@@ -74,10 +74,10 @@ export const CONTEXT_LABELS = {
   memory_forget: ['忘掉这 %d 条', 'Forget these %d'],
   memory_read_failed: ['读取失败：%s', 'Read failed: %s'],
   memory_forget_confirm: [
-    '把这期间由本会话沉淀的记忆全部归档？可在记忆库里恢复。项目记忆不在其中。',
-    'Archive all memories that this conversation has saved? They can be restored in the memory library. What was learned of the project is not among them.',
+    '把这期间由本会话沉淀的记忆全部归档？归档后不能恢复。项目记忆不在其中。',
+    'Archive all memories that this conversation has saved? They can’t be restored. What was learned of the project is not among them.',
   ],
-  memory_archived: ['已归档 %d 条（可在记忆库里恢复）', '%d archived (they can be restored in the memory library)'],
+  memory_archived: ['已归档 %d 条', '%d archived'],
   memory_nothing_archived: ['没有可归档的记忆', 'There is nothing to archive'],
   memory_archived_title: ['记忆已归档', 'Memories archived'],
   memory_archived_body: ['%d 条本会话沉淀的记忆已软归档', '%d memories of this conversation were archived'],

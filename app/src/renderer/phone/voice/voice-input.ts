@@ -3,11 +3,11 @@ import { codedError } from '../../../foundation/base/coded-error.ts'
 import { codeOf, messageOf } from '../../../foundation/base/unknown-value.ts'
 import { $ } from '../../ui/dom.ts'
 import { startTimer, startWaveform } from '../../ui/voice/level-display.ts'
-import { hasMicrophoneCapture, recordingFileName, recordMicrophone } from '../../ui/voice/microphone.ts'
+import { hasMicrophoneCapture, recordingFileName, recordMicrophone, spokenLanguage } from '../../ui/voice/microphone.ts'
 import { insertText } from '../conversation/composer.ts'
 import { isTaskRunning } from '../conversation/run-state.ts'
 import { showToast } from '../frame/toast.ts'
-import { t } from '../language.ts'
+import { getLang, t } from '../language.ts'
 import { call } from '../link/connection.ts'
 import { offerSecurePage } from '../link/secure-page.ts'
 import { stored } from '../stored.ts'
@@ -55,7 +55,7 @@ async function transcribeVoiceBlob(audio: Blob) {
     mimeType: audio.type,
     filename: recordingFileName(audio),
     model: stored('whisperModel').trim() || 'whisper-1',
-    language: stored('speechLanguage').trim() || 'zh',
+    language: spokenLanguage(stored('speechLanguage').trim() || 'zh', getLang()),
   })
   if (!text.trim()) throw codedError('EMPTY_TRANSCRIPT', t('voice_no_text'))
   return text.trim()

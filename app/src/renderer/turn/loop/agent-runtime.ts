@@ -4,7 +4,7 @@ import { codedError } from '../../../foundation/base/coded-error.ts'
 import { gwState } from '../../core/gateway.ts'
 
 export const AGENT_RUNTIME_UNAVAILABLE =
-  'Agent 不可用：zolvar-core 未就绪（请运行 npm run build 后重启；若设置了 ZOLVAR_CORE=0，请先取消）。'
+  'Agent 不可用：zolvar-core 未就绪（请重启程序；若设置了 ZOLVAR_CORE=0，请先取消）。'
 
 export const isZolvarCoreReady = () => gwState.rustCore?.enabled === true
 

@@ -7,6 +7,10 @@ const TIME_SLICE_MS = 250
 /** Browsers offer none to a page that is neither local nor encrypted. */
 export const hasMicrophoneCapture = () => 'mediaDevices' in navigator && 'MediaRecorder' in window
 
+/** What a recording is read as. The standard is nobody's choice: from an English page the service finds out by itself. */
+export const spokenLanguage = (setting: string, page: 'zh-CN' | 'en') =>
+  setting === 'zh' && page === 'en' ? '' : setting
+
 export function recordingFileName({ type }: Blob) {
   if (type.includes('ogg')) return 'speech.ogg'
   return /mp4|m4a/.test(type) ? 'speech.m4a' : 'speech.webm'
