@@ -32,7 +32,7 @@ export function workspaceFiles(invokeRpc: InvokeRpc, scope: FileScope) {
     })
     if (!file) return ''
     if (file.truncated) throw codedError('FILE_TOO_LARGE', `${filePath} 过大，未改写：请先手动精简`)
-    if (file.encoding === 'base64' || file.data.includes('\ufffd'))
+    if (file.encoding !== 'utf8' || file.data.includes('\ufffd'))
       throw codedError('FILE_NOT_UTF8', `${filePath} 不是 UTF-8 文本，未改写：请先另存为 UTF-8`)
     return file.data
   }
