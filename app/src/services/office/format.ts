@@ -3,7 +3,7 @@ import { mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join, parse, resolve } from 'node:path'
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
 import { codedError } from '../../foundation/base/coded-error.ts'
-import { codeOf } from '../../foundation/base/unknown-value.ts'
+import { codeOf, messageOf } from '../../foundation/base/unknown-value.ts'
 
 export interface Input {
   path: string
@@ -55,6 +55,14 @@ export function decodeText(bytes: Uint8Array): string {
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
   } catch {
     return new TextDecoder('gb18030').decode(bytes)
+  }
+}
+
+export function readJson({ path, bytes }: Input, reviver?: (key: string, value: unknown) => unknown): unknown {
+  try {
+    return JSON.parse(decodeText(bytes), reviver)
+  } catch (error) {
+    refuse(`JSON 写错了：${path}（${messageOf(error)}）`)
   }
 }
 

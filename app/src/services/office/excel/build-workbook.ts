@@ -4,6 +4,7 @@ import { installChartSupport } from '@cj-tech-master/excelts/chart'
 import { fieldsOf, textOf } from '../../../foundation/base/unknown-value.ts'
 import { CHART_COLORS, COLORS, FONT } from '../design.ts'
 import { refuse } from '../format.ts'
+import { textWidth } from '../text-width.ts'
 import { FORMATS, formatOf, isIdentifier, showNumber } from './cell-text.ts'
 import { readEntry } from './entry.ts'
 import { calculate } from './formula.ts'
@@ -12,7 +13,6 @@ import { type Column, type Sheet, TOTALS } from './sheet-sources.ts'
 const MAX_SHEET_NAME_CHARS = 31
 const MIN_COLUMN_CHARS = 8
 const MAX_COLUMN_CHARS = 50
-const WIDTH_OF_BOLD = 1.05
 /** A sum has room for one more digit, or it would show as `###`. */
 const COLUMN_PADDING = 5
 const LINE_POINTS = 17
@@ -35,8 +35,8 @@ const HIGHLIGHTS: Record<string, [text: string, background: string]> = {
 }
 const CONDITION = /^(<=|>=|<>|<|>|=)\s*(.+)$/
 
-/** Chinese characters are twice as wide as others. */
-const widthOf = (text: string) => text.length + (text.match(/[^\0-\u2fff]/g)?.length ?? 0)
+/** Workbooks count in digits. */
+const widthOf = (text: string) => Math.ceil(textWidth(text) * 2)
 
 function sheetNameOf(wanted: string, book: Workbook): string {
   const name =
@@ -153,7 +153,7 @@ function styleCells(sheet: Worksheet, { columns, rows }: Sheet) {
     const cells = heights.map((_, at) => sheet.getCell(at + 1, column.number))
     const lines = formatColumn(cells).map((text) => text.split('\n').map(widthOf))
     const widest = lines.flat().reduce((most, length) => Math.max(most, length), MIN_COLUMN_CHARS)
-    column.width = Math.min(MAX_COLUMN_CHARS, widest) * WIDTH_OF_BOLD + COLUMN_PADDING
+    column.width = Math.min(MAX_COLUMN_CHARS, widest) + COLUMN_PADDING
     for (const [at, cell] of cells.entries()) {
       const count = lines[at]!.reduce((sum, length) => sum + Math.max(1, Math.ceil(length / MAX_COLUMN_CHARS)), 0)
       heights[at] = Math.max(heights[at]!, count * LINE_POINTS + 4)

@@ -1,7 +1,7 @@
 // What is to be changed in a workbook: cells by their addresses, and rows that come in between.
 import { utils } from '@e965/xlsx'
-import { isRecord, parseJsonOrUndefined, textOf } from '../../../foundation/base/unknown-value.ts'
-import { type Input, refuse } from '../format.ts'
+import { isRecord, textOf } from '../../../foundation/base/unknown-value.ts'
+import { type Input, readJson, refuse } from '../format.ts'
 import { type Cell, readCell } from './entry.ts'
 
 export interface Change {
@@ -21,9 +21,9 @@ export interface Insertion {
 
 const ADDRESS = /^(?:'?(.+?)'?!)?\$?([A-Z]*)\$?(\d+)$/i
 
-export function readChanges({ path, bytes }: Input, sheets: string[]): (Change | Insertion)[] {
-  const written = parseJsonOrUndefined(bytes.toString('utf8').replace(/^\ufeff/, ''))
-  if (!isRecord(written)) refuse(`修改要写成 JSON：{"${sheets[0]}!B3": 新值}。${path} 不是`)
+export function readChanges(source: Input, sheets: string[]): (Change | Insertion)[] {
+  const written = readJson(source)
+  if (!isRecord(written)) refuse(`修改要写成 JSON：{"${sheets[0]}!B3": 新值}。${source.path} 不是`)
   return Object.entries(written).flatMap(([key, given]): (Change | Insertion)[] => {
     const [, sheet = sheets[0]!, column = '', row = ''] = ADDRESS.exec(key) ?? []
     if (!Number(row)) refuse(`「${key}」不是单元格：写成 "${sheets[0]}!B3"`)

@@ -1,8 +1,8 @@
 // The sheets that a new workbook is made of, as JSON, Markdown or another table describes them.
 import { basename, extname } from 'node:path'
 import type { Tokens } from 'marked'
-import { isRecord, listOf, messageOf, textOf } from '../../../foundation/base/unknown-value.ts'
-import { type Input, refuse } from '../format.ts'
+import { isRecord, listOf, textOf } from '../../../foundation/base/unknown-value.ts'
+import { type Input, readJson, refuse } from '../format.ts'
 import { type ChartType, chartOf, chartTypeOf, plainText, readMarkdown } from '../markdown.ts'
 import { type Cell, readCell } from './entry.ts'
 import { openTables } from './table-file.ts'
@@ -81,19 +81,14 @@ function readSheet(written: Record<string, unknown>, name: string): Sheet {
   }
 }
 
-function sheetsOfJson({ path, bytes }: Input): Sheet[] {
-  let written: unknown
-  try {
-    written = JSON.parse(bytes.toString('utf8').replace(/^\ufeff/, ''))
-  } catch (error) {
-    refuse(`JSON 写错了：${path}（${messageOf(error)}）`)
-  }
+function sheetsOfJson(source: Input): Sheet[] {
+  const written = readJson(source)
   const whole = Array.isArray(written) ? { rows: written } : written
   const sheets = isRecord(whole) && whole.sheets ? listOf(whole.sheets) : [whole]
   return sheets.map((sheet, at) =>
     isRecord(sheet) && sheet.rows
       ? readSheet(sheet, textOf(sheet.name) || `Sheet${at + 1}`)
-      : refuse(`JSON 里没有表格：${path}。写成 {"sheets": [{"name": "…", "columns": […], "rows": [[…]]}]}`),
+      : refuse(`JSON 里没有表格：${source.path}。写成 {"sheets": [{"name": "…", "columns": […], "rows": [[…]]}]}`),
   )
 }
 

@@ -1,8 +1,8 @@
 // Replaces words on the slides of an existing presentation. Everything else in the file stays as it is.
 import type { Element } from '@xmldom/xmldom'
-import { fieldsOf, listOf, parseJsonOrUndefined } from '../../../foundation/base/unknown-value.ts'
+import { fieldsOf, listOf } from '../../../foundation/base/unknown-value.ts'
 import { checkCount, sameEnds, startsOf } from '../find-words.ts'
-import { type Input, openParts, packParts, refuse } from '../format.ts'
+import { type Input, openParts, packParts, readJson, refuse } from '../format.ts'
 import { elementsIn, openPart, savePart } from '../xml.ts'
 import { runText, textParts } from './read.ts'
 
@@ -46,7 +46,7 @@ export async function changeSlides(file: Input, sources: Input[]): Promise<Uint8
   const layers = LAYERS.map((layer) =>
     [...parts.keys()].filter((name) => layer.test(name)).map((name) => ({ name, root: openPart(parts, name)! })),
   )
-  const changes = sources.flatMap(({ bytes }) => listOf(parseJsonOrUndefined(bytes.toString('utf8'))))
+  const changes = sources.flatMap((source) => listOf(readJson(source)))
   if (!changes.length) refuse('没有改动：再用一个 --input 给一个 JSON 文件：[{"find": "原文", "replace": "新文"}]')
   const changed = new Set<string>()
   for (const change of changes) {

@@ -1,6 +1,6 @@
 // Finds room for what is on a slide: smaller letters for more of it, and a further slide for what is left then.
-import { textWidth } from '../design.ts'
 import { refuse } from '../format.ts'
+import { fitColumns, textWidth } from '../text-width.ts'
 import { type Block, isEmpty, type Line, type Run, type Slide, type Visual } from './deck.ts'
 
 /** In inches, like every length here. */
@@ -66,24 +66,6 @@ function countFitting(heights: number[], available: number): number {
   return over < 0 ? heights.length : over
 }
 
-/** Columns that need less than their share get what they need, and the long texts wrap in what is left. */
-function columnWidths(rows: Run[][][], available: number, size: number): number[] {
-  const needed = rows[0]!.map(
-    (_, at) =>
-      Math.max(...rows.map((row) => textWidth(textOfRuns(row[at] ?? [])) * 1.1)) * inches(size) + 3 * CELL_MARGIN,
-  )
-  const sum = needed.reduce((left, right) => left + right)
-  if (sum <= available) return needed.map((width) => (width / sum) * available)
-  const widths: number[] = []
-  let left = available
-  const byNeed = needed.map((width, at) => ({ width, at })).sort((one, other) => one.width - other.width)
-  for (const [place, { width, at }] of byNeed.entries()) {
-    widths[at] = Math.min(width, left / (needed.length - place))
-    left -= widths[at]
-  }
-  return widths
-}
-
 interface Fitted {
   placed: Placed[]
   /** Where the next thing may begin. */
@@ -93,7 +75,8 @@ interface Fitted {
 
 function placeTable(visual: Visual & { kind: 'table' }, box: Box, letters: number): Fitted {
   const size = Math.max(12, Math.min(18, letters - 2))
-  const widths = columnWidths(visual.rows, box.w, size)
+  const texts = visual.rows.map((row) => row.map(textOfRuns))
+  const { widths } = fitColumns(texts, box.w, inches(size * 1.1), 3 * CELL_MARGIN)
   const heights = visual.rows.map((row) => {
     const lines = row.map((cell, at) => rowCount(textOfRuns(cell), widths[at]! - 2 * CELL_MARGIN, size))
     return inches(Math.max(...lines) * size * 1.35) + 2 * CELL_MARGIN

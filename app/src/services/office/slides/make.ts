@@ -1,8 +1,9 @@
 // Draws the slides of a new presentation.
 import library from 'pptxgenjs'
-import { CHART_COLORS, COLORS, FONT, textWidth } from '../design.ts'
+import { CHART_COLORS, COLORS, FONT } from '../design.ts'
 import { type Input, openParts, packParts, partText, refuse, setPartText } from '../format.ts'
 import type { Chart } from '../markdown.ts'
+import { textWidth } from '../text-width.ts'
 import { type Line, type Run, readDeck, type Visual } from './deck.ts'
 import { BODY, CELL_MARGIN, INDENT_EMS, LINE_SPACING, layOut, type Placed, spaceAfter } from './layout.ts'
 

@@ -2,7 +2,7 @@
 import type { Element } from '@xmldom/xmldom'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { checkCount, startsOf } from '../find-words.ts'
-import { decodeText, type Input, openParts, type Parts, packParts, refuse } from '../format.ts'
+import { type Input, openParts, type Parts, packParts, readJson, refuse } from '../format.ts'
 import {
   childAt,
   childrenOf,
@@ -42,15 +42,9 @@ interface ChangeFile {
   changes: Change[]
 }
 
-function readChanges({ path, bytes }: Input): ChangeFile {
-  try {
-    const read = JSON.parse(decodeText(bytes), (_, value) => (typeof value === 'number' ? String(value) : value)) as
-      | ChangeFile
-      | Change[]
-    return Array.isArray(read) ? { changes: read } : read
-  } catch (error) {
-    refuse(`改动要写成 JSON，这个文件不是：${path}（${messageOf(error)}）`)
-  }
+function readChanges(source: Input): ChangeFile {
+  const read = readJson(source, (_, value) => (typeof value === 'number' ? String(value) : value))
+  return Array.isArray(read) ? { changes: read } : (read as ChangeFile)
 }
 
 interface Place {

@@ -7,6 +7,7 @@ import { marked, Renderer, type Token, type Tokens } from 'marked'
 import { COLORS } from '../design.ts'
 import { type Input, refuse } from '../format.ts'
 import { type Chart, chartOf, type Picture, plainText, readPicture } from '../markdown.ts'
+import { fitColumns } from '../text-width.ts'
 
 const STYLE_MAP = {
   'body > p': 'BodyText',
@@ -35,38 +36,13 @@ const STYLE_SHEET = `
   ul:has(> li > input) { list-style-type: none }
 `
 
-/** A Chinese character is one wide, and Word keeps a little space between it and a letter. */
-const widthOf = (text: string) =>
-  [...text].reduce((sum, sign) => sum + (sign > '\u2e80' ? 1 : 0.55), 0) +
-  0.25 * (text.match(/\p{Script=Han}(?=\w)|\w(?=\p{Script=Han})/gu)?.length ?? 0)
 const PIXELS_PER_CHARACTER = 14
 const CELL_PADDING = 16
-/** A column of Chinese text gets no narrower, though a line may end behind each character. */
-const LEAST_CHARACTERS = 6
 
-const sumOf = (numbers: number[]) => numbers.reduce((left, right) => left + right, 0)
-
-/** Each column gets what its longest word or number needs, and the short texts get their line before the long ones. */
 function columnWidths({ header, rows }: Tokens.Table, available: number): { widths: number[]; isDense: boolean } {
-  const columns = header.map((head, at) => {
-    const texts = [head, ...rows.map((row) => row[at]!)].map(({ tokens }) => plainText(tokens))
-    const longest = (separator: RegExp) =>
-      Math.max(...texts.flatMap((text) => text.split(separator)).map(widthOf)) * PIXELS_PER_CHARACTER + CELL_PADDING
-    const wanted = longest(/\n/)
-    const word = longest(/\s|(?=[\u2e80-\uffff])|(?<=[\u2e80-\uffff])/)
-    const least = Math.min(wanted, Math.max(word, LEAST_CHARACTERS * PIXELS_PER_CHARACTER + CELL_PADDING))
-    return { width: least, missing: wanted - least }
-  })
-  const least = sumOf(columns.map(({ width }) => width))
-  let left = Math.max(0, available - least)
-  const byNeed = columns.toSorted((one, other) => one.missing - other.missing)
-  for (const [at, column] of byNeed.entries()) {
-    const more = Math.min(column.missing, left / (columns.length - at))
-    column.width += more
-    left -= more
-  }
-  const scale = available / sumOf(columns.map(({ width }) => width))
-  return { widths: columns.map(({ width }) => Math.round(width * scale)), isDense: least > available }
+  const texts = [header, ...rows].map((row) => row.map(({ tokens }) => plainText(tokens)))
+  const { widths, isDense } = fitColumns(texts, available, PIXELS_PER_CHARACTER, CELL_PADDING)
+  return { widths: widths.map(Math.round), isDense }
 }
 
 /** The line that a writer puts above a table or below a chart; not a sentence that begins like it. */
