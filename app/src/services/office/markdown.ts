@@ -1,6 +1,7 @@
 // The Markdown that Word, PDF and PowerPoint files are made from: its head, its blocks, and the charts and pictures in it.
-import { readFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
+import querystring from 'node:querystring'
 import { fileURLToPath } from 'node:url'
 import { marked, type Token, type Tokens, type TokensList } from 'marked'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
@@ -65,6 +66,11 @@ function alignColumns({ header, rows }: Tokens.Table) {
   })
 }
 
+/** Paths as people have them, with spaces, brackets and the strokes of Windows, are no addresses in Markdown. */
+const PICTURE = /(!\[[^\]\n]*\]\()([^<>\n]*?\.(?:png|jpe?g|webp|gif|bmp|tiff?|heic|svg))\)/gi
+const quotePaths = (text: string) =>
+  text.replace(PICTURE, (_, start, path) => `${start}<${path.replaceAll('\\', '/')}>)`)
+
 export interface MarkdownSource {
   /** Such as `title`, `author`, `header`. Every value is a text. */
   meta: SkillMeta
@@ -75,7 +81,7 @@ export function readMarkdown({ path, bytes }: Input): MarkdownSource {
   const text = decodeText(bytes)
   if (text.includes('\0')) refuse(`这不是 Markdown：${path}。先单用 --input 读出它的文字，整理成 Markdown 再用`)
   const { meta, body } = parseFrontmatter(text)
-  const blocks = marked.lexer(body)
+  const blocks = marked.lexer(quotePaths(body))
   void marked.walkTokens(blocks, (token) => {
     if (token.type === 'table') alignColumns(token as Tokens.Table)
   })
@@ -164,7 +170,12 @@ const PHOTO_QUALITY = 88
 /** `href` as the Markdown has it, from the folder of its file. Turned upright, and no larger than print needs. */
 export async function readPicture(href: string, source: Input): Promise<Picture> {
   if (/^(https?|data):/i.test(href)) refuse(`图片要先存成本机文件：${href.slice(0, 100)}`)
-  const path = href.startsWith('file:') ? fileURLToPath(href) : resolve(dirname(source.path), decodeURI(href))
+  const written = resolve(dirname(source.path), href)
+  const path = href.startsWith('file:')
+    ? fileURLToPath(href)
+    : existsSync(written)
+      ? written
+      : querystring.unescape(written)
   try {
     const bytes = readFileSync(path)
     const image = await decodeWithSharp(bytes)

@@ -14,6 +14,7 @@ import {
 } from 'docx'
 import { strFromU8, unzipSync } from 'fflate'
 import { expect, test } from 'vitest'
+import { APP_ROOT } from '../../../src/foundation/base/app-root.ts'
 import { startOffice } from '../../fixtures/files/office.ts'
 
 const partsOf = (folder: string, name: string) => unzipSync(readFileSync(join(folder, name)))
@@ -49,13 +50,18 @@ title: 收入
 
 ## 二、计划
 
-- 继续
+- 继续**“提质”**行动
+
+![图1 现场](我的 图\\现场 (1).png)
 
 [^1]: 未经审计。
 `
 
 test('a report comes with contents, notes, tables and native charts, and reads as it was written', () => {
-  const { folder, office } = startOffice({ '源.md': report })
+  const { folder, office } = startOffice({
+    '源.md': report,
+    '我的 图/现场 (1).png': readFileSync(join(APP_ROOT, 'assets/icon.png')),
+  })
   expect(office('报告.docx', '--input', '源.md')).toContain('已写入')
   const text = office('--input', '报告.docx')
   for (const part of [
@@ -64,7 +70,7 @@ test('a report comes with contents, notes, tables and native charts, and reads a
     '# 一、总体情况\n\n收入“稳步”增长[^1]。',
     '| 2 | 水电 | 80.50 |\n\n| 另一张表 |',
     '图表：收入\n\n|  | 2026年 |\n| --- | --- |\n| 一季度 | 2680 |',
-    '- 继续',
+    '- 继续“提质”行动\n\n（图片1）\n\n图1 现场',
     '[^1]: 未经审计。',
   ])
     expect(text).toContain(part)
@@ -111,6 +117,7 @@ async function contract(): Promise<Buffer> {
 test('a contract shows its numbers, tracked changes and comments, and a change touches only its words', async () => {
   const changes = [
     { find: '应在30日内', replace: '应在60日内' },
+    { find: '含税', replace: '含增值税' }, // within what 张三 put in
     { after: '一式两份', insert: '本合同自签字之日起生效。' },
   ]
   const { folder, office } = startOffice({
@@ -140,6 +147,7 @@ test('a contract shows its numbers, tracked changes and comments, and a change t
   office('修订.docx', '--input', '合同.docx', '--input', 'b.json')
   const tracked = office('--input', '修订.docx')
   expect(tracked).toContain('甲方应在<del author="李律师">30</del><ins author="李律师">60</ins>日内付款。')
+  expect(tracked).toContain('（含</ins><ins author="李律师">增值</ins><ins author="张三">税）</ins>')
   expect(tracked).toContain('第三条 <ins author="李律师">本合同自签字之日起生效。</ins>')
 })
 

@@ -17,7 +17,7 @@ import {
   savePart,
 } from '../xml.ts'
 import { createNumbering } from './numbering.ts'
-import { cellsOf, mainPartOf } from './read.ts'
+import { cellsOf, mainPartOf, paragraphsOf } from './read.ts'
 import { createRun, mainRunOf, mark, paragraphText, replaceText, type Tracked } from './runs.ts'
 
 /** One of `find`, `delete`, `after`, `before` and `row` names the place by a text that stands there. */
@@ -152,7 +152,7 @@ function deleteParagraph(paragraph: Element, tracked: Tracked) {
 }
 
 function fillCell(cell: Element, text: string, tracked: Tracked) {
-  const [first, ...others] = childrenOf(cell, 'w:p')
+  const [first, ...others] = paragraphsOf(cell)
   if (!first) refuse(`这一格里不是文字，填不了“${text}”`)
   for (const paragraph of others) deleteParagraph(paragraph, tracked)
   replaceText(first, 0, paragraphText(first).length, text, tracked)
@@ -184,6 +184,7 @@ function createRow(model: Element, texts: string[], tracked: Tracked): Element {
   const format = ensureChild(row, 'w:trPr', childrenOf(row, 'w:tc')[0])
   format.appendChild(mark(row, 'w:ins', tracked))
   for (const run of elementsIn(row, 'w:r')) {
+    if (closest(run, 'w:ins')) continue
     const addition = mark(row, 'w:ins', tracked)
     run.parentNode!.replaceChild(addition, run)
     addition.appendChild(run)

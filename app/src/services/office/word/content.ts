@@ -28,6 +28,7 @@ const STYLE_SHEET = `
   table { width: 100% }
   .dense td, .dense th { font-size: 9pt; padding: 2pt 3pt }
   table + p, table + ul, table + ol, table + blockquote { margin-top: 8pt }
+  tr { break-inside: avoid }
   th, td { border: 0.5pt solid #bfbfbf; padding: 2pt 5pt; vertical-align: middle }
   th { background-color: #${COLORS.tint} }
   p:not(.caption):has(+ table), ul:has(+ table), ol:has(+ table) { margin-bottom: 6pt }
@@ -69,9 +70,8 @@ class WordRenderer extends Renderer {
   override table(token: Tokens.Table) {
     const { widths, isDense } = columnWidths(token, this.page.width)
     const columns = widths.map((width) => `<col width="${width}">`).join('')
-    return super
-      .table(token)
-      .replace('<table>', `<table${isDense ? ' class="dense"' : ''}><colgroup>${columns}</colgroup>`)
+    const start = `<table${isDense ? ' class="dense"' : ''} style="width: ${this.page.width}px">`
+    return super.table(token).replace('<table>', `${start}<colgroup>${columns}</colgroup>`)
   }
 
   override paragraph(token: Tokens.Paragraph) {

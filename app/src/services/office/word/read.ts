@@ -64,6 +64,8 @@ function createReader({ parts, marksOf, pictureAt }: ReaderDeps, part: string) {
   const targetOf = (element: Element, name: string) => targets.get(element.getAttribute(name) ?? '')
   /** Text boxes, pictures and charts follow the paragraph that holds them. */
   let held: string[] = []
+  /** The comments that name their words. */
+  const commented = new Set<string | null>()
 
   function tracked(tag: 'ins' | 'del', change: Element): string {
     const text = innerText(change)
@@ -94,9 +96,14 @@ function createReader({ parts, marksOf, pictureAt }: ReaderDeps, part: string) {
       case 'w:endnoteReference':
         return `[^尾注${node.getAttribute('w:id')}]`
       case 'w:commentRangeStart':
+        commented.add(node.getAttribute('w:id'))
         return `<批注${node.getAttribute('w:id')}>`
       case 'w:commentRangeEnd':
         return `</批注${node.getAttribute('w:id')}>`
+      case 'w:commentReference': {
+        const id = node.getAttribute('w:id')
+        return commented.has(id) ? '' : `<批注${id}/>`
+      }
       case 'w:hyperlink': {
         const address = targetOf(node, 'r:id')
         return address ? `[${innerText(node)}](${address})` : innerText(node)
@@ -166,8 +173,9 @@ const within = (parent: Element, name: string): Element[] =>
         ? within(child, name)
         : [],
   )
-export const rowsOf = (table: Element) => within(table, 'w:tr')
+const rowsOf = (table: Element) => within(table, 'w:tr')
 export const cellsOf = (row: Element) => within(row, 'w:tc')
+export const paragraphsOf = (cell: Element) => within(cell, 'w:p')
 
 export async function readWord(input: Input, { images }: Options): Promise<string> {
   const parts = openParts(input)
@@ -213,12 +221,13 @@ export async function readWord(input: Input, { images }: Options): Promise<strin
       .filter((each) => /\p{L}/u.test(each))
       .map((each) => `${kind === 'header' ? '页眉' : '页脚'}：${each}`)
   })
-  return [
+  const all = [
     ...text,
     ...notesOf('footnote', (note) => `[^${note.getAttribute('w:id')}]: `),
     ...notesOf('endnote', (note) => `[^尾注${note.getAttribute('w:id')}]: `),
     ...notesOf('comment', (note) => `批注${note.getAttribute('w:id')}（${note.getAttribute('w:author')}）：`),
     ...margins,
     ...(pictures.size && !images ? [`有 ${pictures.size} 张图片没有取出。要看就加 --images "文件夹"`] : []),
-  ].join('\n\n')
+  ]
+  return all.join('\n\n') || '（没有文字）'
 }

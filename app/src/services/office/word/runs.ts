@@ -120,7 +120,18 @@ function strikeOut(run: Element, tracked: Tracked) {
   if (childrenOf(run).every(({ nodeName }) => nodeName === 'w:rPr')) remove(run)
 }
 
-const isWithinWord = (text: string, at: number) => /^[\w.,][\w.,]$/.test(text.slice(at - 1, at + 1))
+/** A rare character is two units long. */
+const isWithinWord = (text: string, at: number) => /^([\w.,]{2}|[\ud800-\udbff])/.test(text.slice(at - 1, at + 1))
+
+/** A tracked insertion holds no other: the one around the place ends behind it. */
+function endInsertion(place: Element): Element {
+  const around = place.parentNode as Element
+  if (around.nodeName !== 'w:ins') return place
+  const rest = around.cloneNode(false) as Element
+  while (place.nextSibling) rest.appendChild(place.nextSibling)
+  if (rest.firstChild) insertAfter(rest, around)
+  return around
+}
 
 /** Touches only what differs, in whole words and numbers. */
 export function replaceText(paragraph: Element, from: number, to: number, text: string, tracked?: Tracked) {
@@ -142,7 +153,7 @@ export function replaceText(paragraph: Element, from: number, to: number, text: 
     const place = replaced.at(-1)?.run ?? before?.run
     const addition = tracked ? mark(paragraph, 'w:ins', tracked) : run
     if (tracked) addition.appendChild(run)
-    if (place) insertAfter(addition, place)
+    if (place) insertAfter(addition, tracked ? endInsertion(place) : place)
     else if (model) model.parentNode!.insertBefore(addition, model)
     else paragraph.appendChild(addition)
   }
