@@ -25,6 +25,7 @@ const TEST_PROGRAMS = [
   ['zsh', 'zsh'],
   ['fish', 'fish'],
   ['tcsh', 'tcsh'],
+  ['busybox', 'busybox'],
   ['diff', 'diffutils'],
   ['openssl', 'openssl'],
   ['script', 'bsdutils'],

@@ -32,8 +32,9 @@ const CHANGED_FOLDERS = (seconds: number) => `
   for path; do
     if [ "$(find "$path" -name .git -prune -o -newerct @${seconds} -print 2>&1 | head -n 1)" ]; then echo y; else echo n; fi
   done`
+/** From the folder of each: busybox takes the target of a link to a missing file from the current one. */
 const REAL_PATHS = `
-  for path; do { readlink -nm -- "$path" || readlink -nf -- "$path" || printf %s "$path"; } 2> /dev/null; printf '\\0'; done`
+  for path; do { cd -- "\${path%/*}/"; readlink -nm -- "$path" || readlink -nf -- "$path" || printf %s "$path"; } 2> /dev/null; printf '\\0'; done`
 const REMOVE_EMPTY_FOLDER = `
   if [ -z "$(find "$1" ! -type d | head -n 1)" ]; then find "$1" -depth -exec rmdir {} + && echo removed; fi`
 const COPY = `
@@ -57,7 +58,9 @@ const MOVE = `
  * when it can't be replaced. A link keeps also what a program that has it open writes yet.
  */
 const SWAP = `
-  if stat -c %s / > /dev/null 2>&1; then state() { stat -c '%d:%i %s %.6Y %g %u' -- "$1" 2> /dev/null; }
+  if time=$(stat -c %.6Y / 2> /dev/null); then
+    [ "$time" = "\${time%.*}" ] && zeros=.000000 || zeros= # busybox knows whole seconds only
+    state() { stat -c "%d:%i %s %.6Y$zeros %g %u" -- "$1" 2> /dev/null; }
   else state() { stat -f '%d:%i %z %.6Fm %g %u' -- "$1" 2> /dev/null; }
   fi
   is_file() { [ -f "$1" ] && [ ! -h "$1" ]; }

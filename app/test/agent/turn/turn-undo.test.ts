@@ -15,7 +15,7 @@ import { runScript } from '../../fixtures/files/git-repo.ts'
 import { lookAtFolder } from '../../fixtures/files/look-at-folder.ts'
 import { tempDir, tempHome } from '../../fixtures/files/temp-dir.ts'
 import { startSshGateway } from '../../fixtures/ssh/ssh-gateway.ts'
-import { startSshServer, testSsh } from '../../fixtures/ssh/ssh-server.ts'
+import { pathWithBusybox, startSshServer, testSsh } from '../../fixtures/ssh/ssh-server.ts'
 
 let core: Awaited<ReturnType<typeof startRealCore>>
 beforeAll(async () => {
@@ -156,18 +156,18 @@ function addWorktree(dir: string): string {
   return `git -C ${dir}/main worktree add -q -b side ${dir}/ws; cd ${dir}/ws`
 }
 
-testSsh('an agent’s turn on an SSH host is taken back after a restart', async () => {
-  await using server = await startSshServer()
+testSsh.for(['GNU', 'busybox'])('an agent’s turn on a host with %s is taken back after a restart', async (tools) => {
+  await using server = await startSshServer({ path: tools === 'busybox' ? pathWithBusybox() : undefined })
   const userDataPath = join(tempHome(), 'data')
   const root = join(tempDir(), 'ws')
   makeProject(root)
   const before = lookAt(root)
 
-  async function start() {
+  async function start(): Promise<[LocalGateway, string]> {
     const { gateway, target } = await startSshGateway(server, userDataPath, root)
     gateway.setPermissions({ sandboxMode: 'danger-full-access' })
     gateway.setSessionWorkspaceContext('s', target)
-    return [gateway, buildSshUri(target)] as const
+    return [gateway, buildSshUri(target)]
   }
 
   await runTurn(...(await start()), changes)

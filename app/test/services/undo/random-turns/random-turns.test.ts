@@ -12,7 +12,7 @@ import { lookAtFolder } from '../../../fixtures/files/look-at-folder.ts'
 import { tempDir, tempHome } from '../../../fixtures/files/temp-dir.ts'
 import { seedsOf } from '../../../fixtures/seeds.ts'
 import { startSshGateway } from '../../../fixtures/ssh/ssh-gateway.ts'
-import { LOGIN_SHELLS, startSshServer, testSsh } from '../../../fixtures/ssh/ssh-server.ts'
+import { LOGIN_SHELLS, pathWithBusybox, startSshServer, testSsh } from '../../../fixtures/ssh/ssh-server.ts'
 import {
   followLines,
   judge,
@@ -221,9 +221,10 @@ test.for(seedsOf(process.env['UNDO_SEEDS'] ?? SEEDS))('a random turn is taken ba
   }),
 )
 
-for (const seed of seedsOf(process.env['UNDO_SSH_SEEDS'] ?? '13-14'))
+for (const seed of seedsOf(process.env['UNDO_SSH_SEEDS'] ?? '13-14,117'))
   testSsh(`a random turn on an SSH host is taken back: seed ${seed}`, async () => {
-    await using server = await startSshServer({ loginShell: LOGIN_SHELLS[seed % LOGIN_SHELLS.length] })
+    const path = seed % 3 ? undefined : pathWithBusybox()
+    await using server = await startSshServer({ loginShell: LOGIN_SHELLS[seed % LOGIN_SHELLS.length], path })
     const start: StartProgram = async (userDataPath, root) => {
       const { gateway, target } = await startSshGateway(server, userDataPath, root)
       return { gateway, workspace: buildSshUri(target) }
