@@ -47,6 +47,8 @@ export const REMOTE_PHRASES: Phrases = {
   '这一轮开始时主机不在线，会话刚刚才有了自己的副本：请重新发送消息':
     'The host was away when this turn began, and the conversation has only now got its own copy: send the message again',
   '{} [未连接]': '{} [not connected]',
+  '命令行里没有文件夹 {}：这台主机的 SFTP 显示另一套路径，命令、搜索、git 和撤回在那里都不能用。请选择命令行里也有的文件夹':
+    'The host’s shell has no folder {}: its SFTP shows other paths, where no command, search, git or undo would work. Choose a folder that the shell has too',
   远程目录不存在: 'The remote folder does not exist',
   远程文件不存在: 'The remote file does not exist',
   '没有权限列出目录：{}。可手动输入家目录路径后回车':

@@ -3,7 +3,11 @@
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { codeOf, fieldsOf, messageOf, textOf } from '../../foundation/base/unknown-value.ts'
 import type { Log } from '../../foundation/logs/log.ts'
-import { resolveRemotePath, startsAtRemoteHome } from '../../foundation/workspace/remote-path.ts'
+import {
+  shellQuoteSingle as quote,
+  resolveRemotePath,
+  startsAtRemoteHome,
+} from '../../foundation/workspace/remote-path.ts'
 import type { SshTarget } from '../../foundation/workspace/target.ts'
 import {
   buildSshUri,
@@ -54,6 +58,8 @@ export interface HostKeyQuestion {
   port: number
   username: string
 }
+
+const SHELL_ANSWER_MS = 5000
 
 /** Whose turn asks; none for the window. The session need not be the one that the window shows. */
 type Asker = string | undefined
@@ -174,7 +180,20 @@ export function createSshActions(deps: SshActionsDeps) {
     }
   }
 
-  function useWorkspace(remotePath = '/') {
+  /** A NAS may show its folders over SFTP under other paths than its shell. A host without a shell is served over SFTP. */
+  async function assertShellHas(path: string, asker?: Asker) {
+    const ask = async () =>
+      hostOf(asker).exec(`[ -d ${quote(path)} ] || echo missing`, null, SHELL_ANSWER_MS, { loginFiles: false })
+    const answer = await ask().catch(() => null)
+    if (answer?.stdout.trim() !== 'missing') return
+    const message =
+      `命令行里没有文件夹 ${path}：这台主机的 SFTP 显示另一套路径，命令、搜索、git 和撤回在那里都不能用。` +
+      '请选择命令行里也有的文件夹'
+    throw codedError('REMOTE_FOLDER_NOT_IN_SHELL', message)
+  }
+
+  async function useWorkspace(remotePath = '/') {
+    await assertShellHas(normalizeRemotePath(remotePath))
     const view = chosenTarget(undefined)
       ? gateway.setWorkspace(folderOnHost(remotePath))
       : gateway.setSshWorkspace(remotePath)
@@ -193,6 +212,7 @@ export function createSshActions(deps: SshActionsDeps) {
     // A slip of the pen would leave the session in a folder that is not there.
     const { path } = await browse(remotePath, sessionId)
     if (!sessionId) return useWorkspace(path)
+    await assertShellHas(path, sessionId)
     const workspacePath = buildSshUri(folderOnHost(path, sessionId))
     chosen.delete(sessionId)
     if (sessionId === gateway.activeSessionId) gateway.setWorkspace(workspacePath)

@@ -16,7 +16,7 @@ import { toolServices, turnServices } from '../../fixtures/agent/turn-services.t
 import { gitRepo } from '../../fixtures/files/git-repo.ts'
 import { tempDir, tempHome } from '../../fixtures/files/temp-dir.ts'
 import { makeLightPack, type RemoteHost, startRemoteHost } from '../../fixtures/ssh/remote-host.ts'
-import { testSsh, writeKeyPair } from '../../fixtures/ssh/ssh-server.ts'
+import { startSshServer, testMachines, testSsh, writeKeyPair } from '../../fixtures/ssh/ssh-server.ts'
 import { until } from '../../fixtures/waiting.ts'
 
 async function bootDesktop(host: RemoteHost) {
@@ -136,6 +136,27 @@ testSsh('the tool connects, looks around and moves its own session, and never ac
   await ssh({ action: 'disconnect' })
   await second.changeHostKey()
   expect(await trust({ ...second.login, host: second.host })).toMatchObject({ errorCode: 'SSH_HOST_KEY_MISMATCH' })
+})
+
+testMachines('a folder that only SFTP shows is refused, but not on a host that has nothing else', async () => {
+  await using host = await startRemoteHost()
+  const { ssh, trust } = await bootDesktop(host)
+  const files = tempDir()
+  mkdirSync(join(files, 'app'))
+  const elsewhere = join(files, 'sftp')
+  writeFileSync(elsewhere, `mount --bind ${files} /mnt && exec /usr/lib/openssh/sftp-server`)
+  for (const [config, remotePath, answer] of [
+    [
+      `Subsystem sftp /usr/bin/unshare --mount sh ${elsewhere}`,
+      '/mnt/app',
+      { errorCode: 'REMOTE_FOLDER_NOT_IN_SHELL' },
+    ],
+    ['ForceCommand internal-sftp', join(files, 'app'), { ok: true }],
+  ] as const) {
+    await using nas = await startSshServer({ config: [config] })
+    await trust({ ...nas.login, host: nas.host })
+    expect(await ssh({ action: 'use_workspace', remotePath })).toMatchObject(answer)
+  }
 })
 
 testSsh('the tool serves the host of its own session, whichever host the window shows', async () => {
