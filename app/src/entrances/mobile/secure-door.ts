@@ -45,7 +45,7 @@ async function newContext(file: string, log: (line: string) => void) {
 
 /** Answers what finds the connection that carries a decrypted one. */
 export function takeTlsToo(server: Server, file: string, log: (line: string) => void) {
-  const [serveHttp] = server.listeners('connection')
+  const [serveHttp] = server.listeners('connection') // its own, which knows no TLS
   const carriers = new WeakMap<Duplex, Socket>()
   let secureContext: Promise<SecureContext> | undefined
 
