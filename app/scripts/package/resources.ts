@@ -1,5 +1,5 @@
 // The folder `resources` of an installed program: all that is the same whichever launcher starts it.
-import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { dirname, join, relative } from 'node:path'
 import { APP_ROOT } from '../../src/foundation/base/app-root.ts'
 import { APP_VERSION } from '../../src/foundation/base/app-version.ts'
@@ -75,17 +75,18 @@ function applicationFiles(): Contents {
 
 function licences(): Contents {
   const files = [...new Set([...LICENSED_APART, ...packagesInOffice()])].flatMap((name) => {
-    const folder = join(REPOSITORY, 'node_modules', name)
-    const names = readdirSync(folder)
-    const found = names.filter((file) => /licen[cs]e|notice/i.test(file))
-    if (!found.length) found.push(...names.filter((file) => /^readme/i.test(file) && hasLicence(join(folder, file))))
+    const all = [...moved(name, filesIn(join(REPOSITORY, 'node_modules', name)))]
+    const named = (names: RegExp) => all.filter(([path]) => names.test(path.slice(name.length + 1)))
+    const found = named(/^[^/]*(licen[cs]e|notice)/i)
+    if (!found.length) found.push(...named(/^readme/i).filter(hasLicence))
     if (!found.length) throw new Error(`${name} has no licence file`)
-    return found.map((file): [string, Item] => [join(name, file), { from: join(folder, file) }])
+    return found
   })
   return new Map(files)
 }
 
-const hasLicence = (file: string) => readFileSync(file, 'utf8').includes('Permission is hereby granted')
+const hasLicence = ([, item]: [string, Item]) =>
+  'from' in item && readFileSync(item.from, 'utf8').includes('Permission is hereby granted')
 
 export async function collectResources(system: System): Promise<Contents> {
   const modules = join(await installDependencies(system), 'node_modules')

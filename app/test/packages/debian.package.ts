@@ -15,6 +15,7 @@ import { writeFiles } from '../fixtures/files/write-files.ts'
 import { programsWithoutNode, startRemoteHost } from '../fixtures/ssh/remote-host.ts'
 import { until } from '../fixtures/waiting.ts'
 import { answered, send, textOfRequest } from '../renderer/sessions/session-steps.ts'
+import { createDocumentWishes } from '../renderer/turn/document-wishes.ts'
 import { assertLateLoads, assertNothingForeign, buildPackages } from './packaging.ts'
 
 const run = promisify(execFile)
@@ -83,6 +84,12 @@ test('the command line plays a turn that searches and reads the index, and keeps
   // On a busy machine the index takes longer than one turn waits for it.
   await until(turn).toEqual(['找到了\n', expect.stringContaining('Cart.java'), expect.stringContaining('return 1 + 2')])
   expect(fs.readdirSync(join(user.home, '.cache/zolvar/compile-cache'))).not.toEqual([])
+})
+
+test('reports, tables, slides and photos need nothing but the package', async () => {
+  const { script, play } = createDocumentWishes()
+  await play(await startDesktop(script, { installed: join(root, 'usr/bin/zolvaragent'), env: { PATH } }))
+  expect(textIn('opt/zolvaragent/resources/licenses/@embedpdf/pdfium/LICENSE.pdfium')).toContain('PDFium Authors')
 })
 
 test('the desktop plays a turn in its window, on an SSH host that gets its pack', async () => {

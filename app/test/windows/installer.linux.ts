@@ -65,18 +65,27 @@ test('an update finds that folder, and reports its progress', async () => {
 
 test('the command line plays a turn with an edit and a command of cmd.exe', async () => {
   fitForWine(runtime)
-  await using model = await startModelService([
-    { toolCalls: [{ name: 'fs_edit', args: { filePath: 'price.txt', oldString: 'seven', newString: 'nine' } }] },
-    { toolCalls: [{ name: 'host_exec', args: { command: 'type "price.txt" && echo on %OS%' } }] },
-    { text: '改好了' },
-  ])
+  const exec = (command: string) => ({ toolCalls: [{ name: 'host_exec', args: { command } }] })
+  const answers = [
+    () => ({
+      toolCalls: [{ name: 'fs_edit', args: { filePath: 'price.txt', oldString: 'seven', newString: 'nine' } }],
+    }),
+    () => exec('type "price.txt" && echo on %OS%'),
+    () => {
+      const [skill] = inProfile('.zolvar/skills/ravoror/ravoror-docx/SKILL.md')
+      const [office] = /"[^"]+" "[^"]+office\.mjs"/.exec(fs.readFileSync(skill!, 'utf8'))!
+      return exec(`${office} "新 价.docx" --input 价.md && ${office} --input "新 价.docx"`)
+    },
+  ]
+  await using model = await startModelService(() => answers.shift()?.() ?? { text: '改好了' })
   user.configureModel(model.baseUrl)
-  writeFiles(user.project, { 'price.txt': 'price\r\nseven\r\n' })
+  writeFiles(user.project, { 'price.txt': 'price\r\nseven\r\n', '价.md': '九元' })
 
   const command = [onWindows(join(target, 'zolvar-headless.cmd')), 'run', 'raise it']
   assert.equal(await run('cmd', '/c', 'call', ...command, '--workspace', onWindows(user.project)), '改好了\n')
   assert.equal(fs.readFileSync(join(user.project, 'price.txt'), 'utf8'), 'price\r\nnine\r\n')
   assert.match(String(model.requests[2]?.body.messages.at(-1)?.content), /nine.*on Windows_NT/s)
+  assert.match(String(model.requests[3]?.body.messages.at(-1)?.content), /已写入.*九元/s)
 })
 
 test('what loads late is there', () =>
