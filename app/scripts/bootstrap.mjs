@@ -144,10 +144,11 @@ function setUpPackages() {
 
 const canInstall = () => process.getuid?.() === 0 && onPath('apt-get')
 
+/** In CI two set-ups run side by side, and apt waits for no other. */
 function installDebianPackages(packages) {
   const options = { stdio: ['ignore', 'ignore', 2], env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } }
-  run('apt-get', ['update', '-q'], options)
-  run('apt-get', ['install', '-qy', '--no-install-recommends', ...packages], options)
+  run('flock', [root, 'apt-get', 'update', '-q'], options)
+  run('flock', [root, 'apt-get', 'install', '-qy', '--no-install-recommends', ...packages], options)
 }
 
 /** Installs what it may of the needs, names the rest in a line each, and answers those. */
