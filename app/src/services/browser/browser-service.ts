@@ -273,8 +273,8 @@ export function createBrowserService({ log, createView, ...confirmations }: Brow
 
     ...createLoginState({ ...confirmations, dispatch, automation, cookieStore: view.cookieStore }),
     ...createJournalQueries(journals, dispatch),
-    /** Of the partition that no session owns: what a request of the program's own to this address carries. */
-    sharedCookies: (url: string) => exportCookies(view.cookieStore(null), url),
+    /** What a request of the program's own carries when it works for that session. */
+    cookiesOf: (sessionId: string | null) => (url: string) => exportCookies(view.cookieStore(sessionId), url),
 
     resolveEngine: (args: CallArgs) => targetFor(args).engine,
     /** Says which local files the session's pages may load. Until then they load none. */

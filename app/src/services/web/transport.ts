@@ -41,11 +41,15 @@ export interface WebResponse {
 
 export type WebTransportResult = WebResponse | { ok: false; url: string; status: number; code: string; error: string }
 
-export const sessionOf = ({ session }: RequestOptions) => (session === 'default' ? 'default' : 'browser')
+/** Whose page an answer may be: what was read with the user's logins is not kept for others. */
+export function sessionOf({ session, cookiesFor }: RequestOptions) {
+  if (!cookiesFor) return 'none'
+  return session === 'default' ? 'default' : 'browser'
+}
 
 /** What the in-app browser would send along. Empty too when it doesn't tell in time. */
 export async function cookieHeaderOf(url: string, { cookiesFor, timeoutMs, ...options }: RequestOptions) {
-  if (!cookiesFor || sessionOf(options) !== 'browser' || !URL.canParse(url)) return ''
+  if (!cookiesFor || sessionOf({ ...options, cookiesFor }) !== 'browser' || !URL.canParse(url)) return ''
   const waitMs = Math.min(COOKIE_WAIT_MS, timeLimitOf(timeoutMs) / 2)
   const cookies = await withTimeout(cookiesFor(url), waitMs, { mode: 'null' }).catch(() => null)
   return cookies?.map(({ name, value }) => `${name}=${value}`).join('; ') ?? ''
@@ -56,7 +60,7 @@ const timeLimitOf = (timeoutMs: unknown) => clampCount(timeoutMs, 3000, 120_000,
 /** Never fails. A status of 400 or more is an answer like any other. */
 export async function request(rawUrl: string, options: RequestOptions = {}): Promise<WebTransportResult> {
   const signal = AbortSignal.timeout(timeLimitOf(options.timeoutMs))
-  const session = options.cookiesFor ? sessionOf(options) : 'none'
+  const session = sessionOf(options)
   let urlInHand = rawUrl
 
   async function headersFor(url: string) {

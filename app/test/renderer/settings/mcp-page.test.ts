@@ -40,7 +40,8 @@ test('a server is added, switched on, recalled for a turn, shows a picture, and 
   expect(await tile(page, 'mcp-postgres').getByRole('switch').isDisabled()).toBe(true)
 
   await page.click('#mcp-add-btn')
-  const fields = { id: '9', name: '<b>Tiny</b>', command: 'no-such-command', args: ` ${TINY_SERVER} \n\nmany` }
+  const args = ` ${TINY_SERVER} \n\nmany`
+  const fields = { id: '9', name: '<b>Tiny</b>', command: 'no-such-command', args, env: 'TINY_KEY = pasted' }
   for (const [name, value] of Object.entries(fields)) await page.fill(`#mcp-add-${name}`, value)
   await page.click('#mcp-add-submit')
   await page.getByText('添加失败：id 须以字母开头').waitFor()
@@ -49,6 +50,11 @@ test('a server is added, switched on, recalled for a turn, shows a picture, and 
   await page.press('#mcp-add-id', 'Enter')
   await page.getByText('MCP「<b>Tiny</b>」已添加').waitFor()
   await answerOk(page)
+  expect(filesWith('pasted', app.userData)).toEqual([])
+  await tile(page, 'tiny').getByRole('button').first().click()
+  await page.fill('[data-env=TINY_KEY]', 'typed')
+  await page.click('#mcp-config-save')
+  await page.waitForSelector('#mcp-config-overlay', { state: 'hidden' })
 
   await tile(page, 'tiny').getByRole('switch').press('Space')
   await tile(page, 'tiny').getByText('找不到启动命令「no-such-command」').waitFor()

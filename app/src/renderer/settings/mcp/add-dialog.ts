@@ -12,6 +12,9 @@ const typed = (id: string) => $<HTMLInputElement>(id).value.trim()
 /** One argument a line; there is no quoting. */
 export const parseMcpArgsText = (text: string) => text.split('\n').flatMap((line) => line.trim() || [])
 
+/** Names alone: a value that was pasted with one is a key, and the configuration dialog keeps those encrypted. */
+const parseMcpEnvText = (text: string) => parseMcpArgsText(text).map((line) => line.split('=')[0]!.trim())
+
 function openMcpAddDialog() {
   $<HTMLFormElement>('mcp-add-form').reset()
   showDetailDialog('mcp-add-overlay')
@@ -25,6 +28,7 @@ async function submitMcpAdd(event: Event) {
     description: typed('mcp-add-description'),
     command: typed('mcp-add-command'),
     args: parseMcpArgsText(typed('mcp-add-args')),
+    envHints: parseMcpEnvText(typed('mcp-add-env')),
   }
   if (!server.id || !server.name || !server.command) return alertDialog(t('mcp_add_incomplete'))
   try {

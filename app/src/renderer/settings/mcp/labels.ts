@@ -60,6 +60,11 @@ const ADD_DIALOG = {
     '每行一个参数；保存后在 MCP 列表中启用。',
     'One argument on each line. Afterwards, enable the server in the list.',
   ],
+  mcp_add_env: ['环境变量（可选）', 'Environment variables (optional)'],
+  mcp_add_env_hint: [
+    '服务需要的密钥等变量，每行一个名称；添加后在列表中点击它，填写各自的值。',
+    'What the server needs, such as a key: one name on each line. Afterwards, click it in the list to enter their values.',
+  ],
   mcp_add_incomplete: ['请填写 ID、名称与启动命令', 'Enter an ID, a name and a command.'],
   mcp_add_failed: ['添加失败：%s', 'Could not add: %s'],
   mcp_added: ['MCP「%s」已添加，请在列表中启用。', '“%s” was added. Enable it in the list.'],
