@@ -12,12 +12,15 @@ export interface Playback {
 }
 
 /** One for every sound: some phones let an element play only once it was started in a tap. */
-const audio = new Audio()
+let element: HTMLAudioElement | undefined
+const elementForSound = () => (element ??= new Audio())
+
 /** Ten milliseconds. */
 const SILENCE = `data:audio/wav;base64,UklGRsQAAABXQVZFZm10IBAAAAABAAEAQB8AAIA+AAACABAAZGF0Ya${'A'.repeat(218)}`
 
 /** Call it in the tap after which something will be heard. */
 export function startInTap() {
+  const audio = elementForSound()
   if (!audio.paused) return
   audio.src = SILENCE
   audio.play().catch(() => {}) // in no tap, or overtaken by the sound itself
@@ -25,6 +28,7 @@ export function startInTap() {
 
 /** Settles at the end of the sound, or at the stop. */
 async function playSound(sound: Blob, { stopped, mediaFailure }: Playback, onProgress: (ratio: number) => void) {
+  const audio = elementForSound()
   audio.src = URL.createObjectURL(sound)
   const { promise: over, resolve, reject } = Promise.withResolvers()
   const fail = (refusal: unknown) => reject(audio.error ? mediaFailure(audio.error) : refusal)
