@@ -42,7 +42,7 @@ function dateOf(text: string): CellValue | null {
 
 /** The number of an invoice, an account or a person: nothing to calculate with, and every digit counts. */
 export const isIdentifier = (text: string) =>
-  /^\d+$/.test(text) && (/^0\d/.test(text) || text.length > MAX_PLAIN_DIGITS)
+  /^'\d+$|^0\d+$/.test(text) || (/^\d+$/.test(text) && text.length > MAX_PLAIN_DIGITS)
 
 export function readCellText(written: string): CellValue {
   const text = written.trim()

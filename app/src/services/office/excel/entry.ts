@@ -8,12 +8,14 @@ export type Cell = string | number | boolean | null
 
 const MAX_CHARS = 32_767
 
+/** Of JSON, where digits in quotes are meant as text: a number of an invoice or an account. */
 export function readCell(value: unknown, place: string): Cell {
   if (value === undefined || value === null) return null
   if (typeof value === 'number' && Number.isInteger(value) && !Number.isSafeInteger(value))
     refuse(`${place}的 ${value} 太长，末尾的数字已经不准：把它写成带引号的文本`)
   if (typeof value === 'string' && value.length > MAX_CHARS)
     refuse(`${place}的文字超过 ${MAX_CHARS} 个字符，Excel 放不下`)
+  if (typeof value === 'string' && /^\d+$/.test(value)) return `'${value}`
   return ['string', 'number', 'boolean'].includes(typeof value)
     ? (value as Cell)
     : refuse(`${place}里有不是文本、数字的内容：${JSON.stringify(value)}`)

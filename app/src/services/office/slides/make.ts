@@ -27,7 +27,7 @@ function titleSize(kind: keyof typeof TITLES, title: string): number {
   return Math.max(smallest, Math.min(largest, Math.floor((lines * w * 72 * 0.9) / textWidth(title))))
 }
 
-const FOOTER = { y: 6.98, h: 0.3, margin: 0, fontFace: FONT, fontSize: 10, color: COLORS.muted }
+const FOOTER = { y: 6.98, h: 0.3, margin: 0, valign: 'top', fontFace: FONT, fontSize: 10, color: COLORS.muted } as const
 
 function defineMasters(deck: Presentation, title: string) {
   for (const [kind, { sizes, lines, ...box }] of Object.entries(TITLES)) {
