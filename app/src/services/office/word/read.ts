@@ -20,6 +20,8 @@ const PASSED_OVER = new Set([
   'w:rt',
 ])
 
+const CHANGE_END = /<\/(ins|del)>$/
+
 /** The boxes of forms are drawn with signs of fonts that have no letters. */
 const SYMBOLS: Record<string, string> = {
   'Wingdings F0FE': '☑',
@@ -72,7 +74,17 @@ function createReader({ parts, marksOf, pictureAt }: ReaderDeps, part: string) {
     return text && `<${tag} author="${change.getAttribute('w:author') ?? ''}">${text}</${tag}>`
   }
 
-  const innerText = (element: Element) => [...element.childNodes].map(textOf).join('')
+  /** One change is stored in pieces wherever a format changes. */
+  function innerText(element: Element): string {
+    let [text, lastStart] = ['', '']
+    for (const added of [...element.childNodes].map(textOf).filter(Boolean)) {
+      const [start = ''] = /^<(?:ins|del) author="[^"]*">/.exec(added) ?? []
+      const goesOn = start && start === lastStart && CHANGE_END.test(text)
+      text = goesOn ? text.replace(CHANGE_END, '') + added.slice(start.length) : text + added
+      lastStart = start
+    }
+    return text
+  }
 
   function textOf(node: Node): string {
     if (!isElement(node) || PASSED_OVER.has(node.nodeName)) return ''
@@ -131,10 +143,7 @@ function createReader({ parts, marksOf, pictureAt }: ReaderDeps, part: string) {
     const { heading, label, depth = 0 } = marksOf(paragraph)
     const outer = held
     held = []
-    // One change is stored in pieces wherever a format changes.
-    const text = innerText(paragraph)
-      .replace(/<\/(ins|del)><\1 (author="[^"]*")>/g, '')
-      .trim()
+    const text = innerText(paragraph).trim()
     const follows = held
     held = outer
     if (!text) return follows
