@@ -5,6 +5,7 @@ import { closeSync, openSync } from 'node:fs'
 import { devNull } from 'node:os'
 import { join } from 'node:path'
 import { privateTempDir } from '../../foundation/base/private-temp-dir.ts'
+import { posixShellCommand } from './posix-shell.ts'
 import { type OwnProcess, registerProcessHandle, resolveSpawnCwd } from './process-handles.ts'
 import {
   buildCmdLine,
@@ -89,7 +90,8 @@ export async function spawnDetachedProcess(
 }
 
 async function startOnPosix(command: string, cwd: string, { logPath, errLogPath }: JobLogs): Promise<OwnProcess> {
-  const { exe, args } = parseSimpleCommand(command) ?? { exe: '/bin/sh', args: ['-c', command] }
+  const simple = EXPANDED_RE.test(command) ? null : parseSimpleCommand(command)
+  const [exe, args] = simple ? [simple.exe, simple.args] : posixShellCommand(command)
   const out = openAppendFd(logPath)
   const err = openAppendFd(errLogPath)
   try {
@@ -118,18 +120,19 @@ function windowsLineOf(command: string, cwd: string): string {
 }
 
 const SHELL_METACHAR_RE = /[|&;<>^`%\r\n]/
+/** What a POSIX shell puts something else for, or leaves out. cmd.exe hands it on. */
+const EXPANDED_RE = /[$~*?[{#\\]/
+const SIMPLE_WORDS_RE = /^(?:(?:"[^"]*"|'[^']*'|[^\s"']+)(?:\s+|$))+$/
 
-/** One program and its arguments, or null when the text needs a shell. There is no escape character. */
+/** One program and its arguments, or null when the text needs a shell, as for `--name="a b"`. There is no escape character. */
 export function parseSimpleCommand(command: string): { exe: string; args: string[] } | null {
   const text = command.trim()
   if (SHELL_METACHAR_RE.test(text) || /^\w+=/.test(text)) return null // `PORT=1 serve` sets a variable first
-  const first = /^(?:"([^"]+)"|'([^']+)'|(\S+))(?=\s|$)/.exec(text)
-  if (!first) return null
-  const args = text.slice(first[0].length).matchAll(/"([^"]*)"|'([^']*)'|(\S+)/g)
-  return { exe: wordOf(first), args: Array.from(args, wordOf) }
+  if (!SIMPLE_WORDS_RE.test(text)) return null
+  const words = text.matchAll(/"([^"]*)"|'([^']*)'|(\S+)/g)
+  const [exe, ...args] = Array.from(words, ([, double, single, bare]) => double ?? single ?? bare ?? '')
+  return exe ? { exe, args } : null
 }
-
-const wordOf = ([, double, single, bare]: RegExpExecArray) => double ?? single ?? bare ?? ''
 
 /** A log that can't be opened is no reason not to start: its stream is discarded. */
 function openAppendFd(file: string): number | 'ignore' {

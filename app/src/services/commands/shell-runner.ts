@@ -7,6 +7,7 @@ import { StringDecoder } from 'node:string_decoder'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { createOutputStreamDecoder } from './console-decoding.ts'
 import { createOutputFile } from './output-file.ts'
+import { posixShellCommand } from './posix-shell.ts'
 import {
   activeShellChildren,
   hasChildEnded,
@@ -365,7 +366,7 @@ export async function runShell(
  * ever type anything: programs that read their input, as `rg` does wherever it is no terminal, find it at its end.
  */
 function startShell(command: string, cwd: string): PipedProcess {
-  if (process.platform !== 'win32') return startOnPipes('/bin/sh', ['-c', command], { cwd, detached: true })
+  if (process.platform !== 'win32') return startOnPipes(...posixShellCommand(command), { cwd, detached: true })
   return startOnPipes(commandInterpreter(), cmdArguments(command), {
     cwd,
     windowsHide: true,

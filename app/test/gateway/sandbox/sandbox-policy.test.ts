@@ -157,6 +157,16 @@ test.each([
   ['cat > a <<EOF\n$(rm ../x)\nEOF\nrm ../y', '/work/x /work/y'],
   ['ln -s /etc l && touch l/x', '/etc/x'],
   [`${'('.repeat(40)}ls`, `…${'('.repeat(40)}ls`],
+  // What only bash knows.
+  [`x=a/c; touch \${x/a/../b} \${x:1}`, '/work/b/c /c'],
+  [`touch \${PWD/app/lib}/x`, '/work/lib/x'],
+  [`for f in src/*.js; do cp $f \${f/src/lib}; done; touch \${f//[^a-z]/-}`, ''],
+  ['x=..; x+=/a; declare -n y=x; touch $y', '/work/a'],
+  [`a=(b ../c); a+=(d); touch "\${a[@]}"`, '/work/c'],
+  [`declare -A a=([b]=c); a["d"]=e; for k in "\${!a[@]}"; do echo \${a[$k]} > $k; done`, ''],
+  ['while IFS=: read -r a b; do cp $a $b; done < <(printf "a:b\\n"; echo a:../c)', '/work/c'],
+  [`. <(echo touch ../a); x=1; touch \${x:+../b} $"../c"`, '/work/a /work/b /work/c'],
+  ['set -- a ../b; shift; for f; do touch $f; done', '/work/b'],
   // The command for documents reads its sources.
   [`${officeCommand()} --input ~/a.docx --input=/x.pdf`, ''],
   [`${officeCommand()} ~/b.docx --input ~/a.docx`, '/home/u/b.docx'],

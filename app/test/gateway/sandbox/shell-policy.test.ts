@@ -217,6 +217,10 @@ test('no text makes a check slow', () => {
       'if ',
       '[[ ',
       'f(){ f;f;};f;',
+      'a+=$a;',
+      `a=\${a//a/$a$a};`,
+      'a=(a ',
+      'IFS=a read b <<< $b;',
     ],
   ]
   const slow: string[] = []

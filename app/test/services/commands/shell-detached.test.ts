@@ -1,5 +1,5 @@
 import { chmodSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { homedir, tmpdir } from 'node:os'
 import { delimiter, dirname, join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { openExternalUrl } from '../../../src/services/commands/open-url.ts'
@@ -34,6 +34,7 @@ for (const [command, parsed] of [
   ['echo $HOME', { exe: 'echo', args: ['$HOME'] }],
   ['make all > build.log', null],
   ['PORT=1 serve', null],
+  ['serve --name="a b"', null],
   ['', null],
 ] as const)
   test(`simple command: ${command}`, () => expect(parseSimpleCommand(command)).toEqual(parsed))
@@ -46,6 +47,20 @@ test('a job writes to its logs and keeps its exit code', async () => {
     expect(start).toMatchObject({ code: 0, stdout: `已后台启动 PID ${pid}（句柄 ${id}；输出写入 ${logPath}）`, cwd })
     await waitFor(async () => expect(await readProcessOutput({ id })).toMatchObject({ exited: true, stdout: cwd }))
     expect(await readProcessOutput({ id })).toMatchObject({ exitCode: command.endsWith('5') ? 5 : 0 })
+  }
+})
+
+test('a shell puts in what a job is given as ~, $NAME, * or in quotes', async () => {
+  const cwd = tempDir()
+  writeFileSync(join(cwd, 'a.txt'), '')
+  for (const [command, stdout] of [
+    ['echo ~', homedir()],
+    ['echo $HOME', process.env['HOME']],
+    ['echo *.txt', 'a.txt'],
+    ['echo --name="a  b"', '--name=a  b'],
+  ] as const) {
+    const { handle: id } = await runShellDetached(command, { cwd })
+    await waitFor(async () => expect(await readProcessOutput({ id })).toMatchObject({ exited: true, stdout }))
   }
 })
 

@@ -38,6 +38,8 @@ test('a finished command gives its code, output and folder', async () => {
   expect(await runShell(String.raw`printf '\n\n  one\n two\n\n'`)).toMatchObject({ stdout: '  one\n two' })
   expect(await runShell(String.raw`printf '\033[1;31mred\033[0m'`)).toMatchObject({ stdout: 'red' })
   expect(await runShell('kill -9 $$')).toMatchObject({ code: -1 })
+  const forBash = 'mkdir {a,b} && ls -d a b && [[ -d a && 1 < 2 ]] && (sleep 0.1; exit 4) &> log; echo $?'
+  expect(await runShell(forBash, { cwd: tempDir() })).toMatchObject({ stdout: 'a\nb\n4' })
   writeFileSync(join(cwd, 'a.txt'), 'needle')
   expect(await runShell('cat; rg needle', { cwd }), 'nobody types').toMatchObject({ stdout: 'a.txt:needle' })
   await expect(runShell('true', { cwd: join(cwd, 'missing') })).rejects.toMatchObject({ code: 'CWD_NOT_FOUND' })

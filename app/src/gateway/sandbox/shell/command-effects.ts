@@ -123,7 +123,8 @@ export function readCommandEffects(text: string, surroundings: Surroundings): Co
     }
     const [first, name, , ...items] = step.words
     if (bareText(first) === 'for') {
-      variables.set(bareText(name), expand(items))
+      // Without a list it goes through the parameters.
+      variables.set(bareText(name), step.words.length > 2 ? expand(items) : (variables.get('@', shell, input) ?? []))
       return SILENT
     }
     const readings = expandCommand(step.words, values)

@@ -29,7 +29,9 @@ export function expandWord(word: Word, values: Values): string[] {
 export function expandCommand(words: Word[], values: Values): string[][] {
   const choices = expandAllBraces(words, values).map((word) => {
     const [part] = word
-    const isSplit = word.length === 1 && part?.kind === 'variable' && !part.isQuoted
+    const isVariable = word.length === 1 && part?.kind === 'variable'
+    if (isVariable && /[@*]\]?$/.test(part.name)) return [expandWord(word, values)] // all at once
+    const isSplit = isVariable && !part.isQuoted
     return expandWord(word, values).map((text) => (isSplit ? text.split(/\s+/) : [text]))
   })
   return sideBySide(choices, values.spend).map((reading) => reading.flat())
@@ -41,7 +43,28 @@ function expandPart(part: WordPart, values: Values): string[] {
     const printed = values.printedBy(part.script)
     return printed.length > 0 ? printed : [SOME_NAME]
   }
-  return values.ofVariable(part.name) ?? (part.fallback ? expandWord(part.fallback, values) : [UNKNOWN + part.text])
+  const { name, text, edit } = part
+  const known = values.ofVariable(name)
+  const isDefault = /[-=]$/.test(edit?.operator ?? '')
+  if (!known) return edit && isDefault ? expandWord(edit.what, values) : [UNKNOWN + text]
+  const isPartOfList = edit?.operator === ':' && /[@*]/.test(name)
+  if (!edit || isDefault || isPartOfList) return known
+  const choices = [known, expandWord(edit.what, values), expandWord(edit.by, values)]
+  return sideBySide(choices, values.spend).map(([value = '', what = '', by = '']) =>
+    editValue(value, edit.operator, what, by, values.spend),
+  )
+}
+
+/** Of a pattern with wildcards only the new text is looked at. */
+function editValue(value: string, operator: string, what: string, by: string, spend: Values['spend']): string {
+  if (value.includes(UNKNOWN)) return value
+  if (operator === ':') return value.slice(Number(what) || 0)
+  if (/[*?[]/.test(what)) return by.includes('..') ? UNKNOWN + by : value
+  if (operator.endsWith('#')) return value.startsWith(what) ? by + value.slice(what.length) : value
+  if (operator === '/%') return value.endsWith(what) ? value.slice(0, value.length - what.length) + by : value
+  const parts = what ? value.split(what) : [value]
+  spend(parts.length * by.length)
+  return parts.join(by)
 }
 
 /** `a{b,c}` is two words. */

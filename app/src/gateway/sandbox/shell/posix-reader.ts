@@ -69,6 +69,8 @@ function createReader(text: string, isPowerShell: boolean, depth: number) {
       if (keyword && keyword === end) return false
       if (groupEnd) readGroup(groupEnd, keyword === 'for' || keyword === 'case' ? [word] : [])
       else if (BRANCH_KEYWORDS.includes(keyword)) step.startsBranch = true
+      else if (!isPowerShell && /^\w+\+?=$/.test(bareText(word)) && take(/\(/y))
+        step.words.push(...readArray(bareText(word).replace(/\+?=$/, '')))
       else if (keyword !== '!' && keyword !== '{') step.words.push(word)
       return true
     }
@@ -103,13 +105,25 @@ function createReader(text: string, isPowerShell: boolean, depth: number) {
     return script
   }
 
+  /** An assignment for each element, as a variable may have many values. */
+  function readArray(name: string): Word[] {
+    const assignments: Word[] = []
+    while (!isAtEnd() && !take(/\)/y)) {
+      if (take(/\s+|#.*/y)) continue
+      const [, key] = take(/\[["']?([^\]"'\n]*)["']?\]=/y) ?? []
+      assignments.push(readUnquoted(plainWord(key === undefined ? `${name}=` : `${name}[${key}]=`), /[\s)]/y))
+    }
+    return assignments
+  }
+
   function readRedirect(step: Step): boolean {
     if (take(/\d?[<>]&(?:\d+|-)(?![^\s;&|()<>])/y)) return true // from one descriptor to another
     const operator = take(/[\d&]?(<<<|<<-?|<>|>[>|&]?|<)(?!\()[^\S\n]*/y)?.[1]
     if (!operator) return false
+    const isFed = operator === '<<<' || sees(/<\(/y) // `< <(…)`
     const word = readWord()
-    if (operator === '<') step.inputs.push(word)
-    else if (operator === '<<<') step.documents.push(word)
+    if (isFed) step.documents.push(word)
+    else if (operator === '<') step.inputs.push(word)
     else if (!operator.startsWith('<<')) step.outputs.push(word)
     else {
       const body: Word = []
@@ -135,11 +149,7 @@ function createReader(text: string, isPowerShell: boolean, depth: number) {
     else createReader(lines, isPowerShell, depth + 1).readQuoted(body, /$/y)
   }
 
-  function readWord(): Word {
-    const word: Word = []
-    if (take(/[<>]\(/y)) word.push({ kind: 'output', script: nested(() => readScript(')')) })
-    return readUnquoted(word, /[\s;&|()<>]/y)
-  }
+  const readWord = () => readUnquoted([], /[\s;&|()]|[<>](?!\()/y)
 
   function readUnquoted(word: Word, end: RegExp): Word {
     while (!isAtEnd() && !sees(end)) {
@@ -147,8 +157,9 @@ function createReader(text: string, isPowerShell: boolean, depth: number) {
       const coded = literal ? null : take(/\$'((?:\\.|[^'\\])*)'?/sy)
       if (literal) appendText(word, literal[0] === '\\\n' ? '' : literal[1]!, true)
       else if (coded) appendText(word, decodeCharacters(coded[1]!), true)
-      else if (take(/"/y)) readQuoted(word, /"/y)
-      else if (!readExpansion(word, false)) appendText(word, take(/[\w./-]+/y)?.[0] ?? takeCharacter(), false)
+      else if (take(/\$?"/y)) readQuoted(word, /"/y)
+      else if (take(/[<>]\(/y)) word.push({ kind: 'output', script: nested(() => readScript(')')) })
+      else if (!readExpansion(word, false)) appendText(word, take(/[\w.-]+/y)?.[0] ?? takeCharacter(), false)
     }
     return word
   }
@@ -176,13 +187,17 @@ function createReader(text: string, isPowerShell: boolean, depth: number) {
     return true
   }
 
-  /** Any other cut from a value, as in `${file%.txt}`, leaves it in its folder. */
   function readBracedVariable(word: Word, isQuoted: boolean) {
-    const [, name = '', operator] = take(/(?:env:)?([\w@*]*(?:\[[\w@*]*\])?)(:?[-=])?/iy)!
+    take(/env:|!(?=\w+\[[@*])/iy)
+    const [, name = '', operator = ''] = take(/([\w@*]*(?:\[[\w@*]*\])?)(:?[-=+]|##?|\/[/#%]?|:)?/y)!
+    // Any other cut from a value, as in `${file%.txt}`, leaves it in its folder.
     const leavesFolder = sees(/%%?\/[^}]/y) // `${path%/*}`
-    const rest = nested(() => readUnquoted([], /\}/y))
+    const what = nested(() => readUnquoted([], operator.startsWith('/') ? /[/}]/y : /\}/y))
+    const by = take(/\//y) ? nested(() => readUnquoted([], /\}/y)) : []
     take(/\}/y)
-    word.push({ kind: 'variable', name, text: `\${${name}}`, isQuoted, ...(operator && { fallback: rest }) })
+    if (operator.endsWith('+')) return void word.push(...what)
+    const edit = operator ? { operator, what, by } : undefined
+    word.push({ kind: 'variable', name, text: `\${${name}}`, isQuoted, edit })
     if (leavesFolder) appendText(word, '/..', true)
   }
 

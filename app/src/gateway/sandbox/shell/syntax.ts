@@ -4,12 +4,19 @@ export type Dialect = 'posix' | 'cmd' | 'powershell'
 
 export type WordPart =
   | { kind: 'text'; text: string; isQuoted: boolean }
-  /** `text` is how it was written; `fallback` stands in for a variable that is not set. */
-  | { kind: 'variable'; name: string; text: string; isQuoted: boolean; fallback?: Word }
+  /** `text` is how it was written. */
+  | { kind: 'variable'; name: string; text: string; isQuoted: boolean; edit?: Edit }
   /** What these commands print. */
   | { kind: 'output'; script: Script }
 
 export type Word = WordPart[]
+
+/** What is made of the value: `${name:-what}`, `${name:2}`, `${name#what}`, `${name/what/by}`. */
+export interface Edit {
+  operator: string
+  what: Word
+  by: Word
+}
 
 /** One command, or commands in brackets or between keywords. */
 export interface Step {

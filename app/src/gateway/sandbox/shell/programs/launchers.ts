@@ -17,6 +17,10 @@ const runsScript = (args: string[], isOnWindows: boolean): Deeds => ({
   mentions: extractPathTokens(args, isOnWindows),
 })
 
+/** What a shell reads from a file that is none: `<(echo …)` stands here as the text that it prints. */
+const linesOfScript = (script: string, input: string[]) =>
+  script === '/dev/stdin' ? input : /\s/.test(script) ? [script] : []
+
 /** The words of a command as one line again. A single word is that line. */
 const lineOf = (words: string[]) =>
   words.map((word) => (words.length > 1 && /\s/.test(word) ? `"${word}"` : word)).join(' ')
@@ -59,8 +63,10 @@ export const LAUNCHERS: ProgramTable = {
 
   'eval invoke-expression iex': ({ args }) => ({ shell: { lines: [args.join(' ')] } }),
   // Scripts of these names only set variables.
-  'source .': ({ args: [script = '', ...rest], isOnWindows }) =>
-    /(?:activate|env|nvm\.sh|rc|profile|os-release)$/.test(script) ? {} : runsScript(rest, isOnWindows),
+  'source .': ({ args: [script = '', ...rest], input, isOnWindows }) =>
+    /(?:activate|env|nvm\.sh|rc|profile|os-release)$/.test(script)
+      ? {}
+      : { ...runsScript(rest, isOnWindows), ...runsLines(linesOfScript(script, input)) },
   trap: ({ args }) => ({ shell: { lines: args.slice(0, 1) } }),
   su: ({ args }) => ({
     shell: { lines: readArguments(args, '-c --command').values('-c --command'), dialect: 'posix' },
@@ -81,7 +87,7 @@ function posixShell({ args, input, isOnWindows }: Call): Deeds {
   const [first, ...rest] = operands
   if (has('-c')) return { shell: { lines: [first ?? ''], dialect: 'posix', parameters: rest } }
   if (has('-n')) return {} // only checks the syntax
-  const lines = first === undefined || has('-s') ? input : []
+  const lines = first === undefined || has('-s') ? input : linesOfScript(first, input)
   return { ...runsScript(rest, isOnWindows), shell: { lines, dialect: 'posix' } }
 }
 
