@@ -1,6 +1,7 @@
 // Evaluates the conditions in a tool's schema (`allOf`, `anyOf`, `if`/`then`, `not`) against the arguments of a call.
 import { fieldsOf, isRecord } from '../../foundation/base/unknown-value.ts'
 import type { JsonSchema } from '../../foundation/llm/tool-def.ts'
+import { typeOk } from '../../foundation/llm/typed-args.ts'
 import type { ToolArgs } from './tool-names.ts'
 
 /** Whether a call's arguments are acceptable, and if not, what the model is told. */
@@ -42,23 +43,6 @@ export function missingCodeFor(field: string): 'MISSING_PATH' | 'MISSING_CONTENT
   const name = field.toLowerCase()
   if (name.includes('path') || name === 'dir' || name === 'file') return 'MISSING_PATH'
   return name === 'content' || name === 'text' || name === 'body' ? 'MISSING_CONTENT' : 'MISSING_ARG'
-}
-
-export function typeOk(value: unknown, type: string): boolean {
-  switch (type) {
-    case 'array':
-      return Array.isArray(value)
-    case 'object':
-      return isRecord(value)
-    case 'number':
-      return Number.isFinite(value)
-    case 'integer':
-      return Number.isInteger(value)
-    case 'null':
-      return value === null
-    default:
-      return typeof value === type
-  }
 }
 
 /** Whether one value satisfies the schema of its field. */

@@ -1,7 +1,8 @@
 // The argument rules that follow from the tool schemas: required fields, types, allowed values, bounds and conditions.
 import { fieldsOf, textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import type { JsonSchema } from '../../foundation/llm/tool-def.ts'
-import { evaluateRules, missingCodeFor, present, refuse, type ToolArgsVerdict, typeOk } from './schema-rules.ts'
+import { typeOk } from '../../foundation/llm/typed-args.ts'
+import { evaluateRules, missingCodeFor, present, refuse, type ToolArgsVerdict } from './schema-rules.ts'
 import { ALL_KNOWN_TOOLS } from './tool-catalog.ts'
 
 export type ToolArgCheck =

@@ -3,7 +3,9 @@
 import { join } from 'node:path'
 import { textOf } from '../../foundation/base/unknown-value.ts'
 import { PERMISSIONS_FILE } from '../../foundation/home/user-data-dir.ts'
+import { readTextArgs } from '../../foundation/llm/typed-args.ts'
 import { loadPermissions } from '../../gateway/sandbox/host-permissions.ts'
+import { getToolByName } from '../catalog/tool-catalog.ts'
 import { normalizeAgentToolName, type ToolArgs } from '../catalog/tool-names.ts'
 import type { ToolHarnessSession } from './tool-harness.ts'
 import { recordToolTelemetry } from './tool-telemetry.ts'
@@ -127,10 +129,12 @@ export interface ToolCallDescription {
 
 /** The only place where a name and its arguments are normalised: everything after it reads `name` and `args`. */
 export function createToolCall({ name, args, harness, permissions, extraAfterHooks }: ToolCallDescription): ToolCall {
+  const call = normalizeAgentToolName(name, args)
   return {
     __toolCall: true,
     rawName: textOf(name),
-    ...normalizeAgentToolName(name, args),
+    name: call.name,
+    args: readTextArgs(call.args, getToolByName(call.name)?.function.parameters),
     harness: harness ?? null,
     permissions: typeof permissions === 'object' ? (permissions as Record<string, unknown> | null) : null,
     extraAfterHooks: [...(extraAfterHooks ?? [])],

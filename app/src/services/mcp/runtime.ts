@@ -3,6 +3,7 @@ import { rmSync } from 'node:fs'
 import { readJsonFile, writeJsonFile } from '../../foundation/base/json-file.ts'
 import { fieldsOf, isRecord, listOf, messageOf, textOf } from '../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
+import { readTextArgs } from '../../foundation/llm/typed-args.ts'
 import { McpSession, type McpSessionOptions, namesWorkspace, serverSignature } from './client/session.ts'
 import type { McpSecrets } from './config/credentials-store.ts'
 import type { McpServerConfig } from './config/server-config.ts'
@@ -213,11 +214,12 @@ export function createMcpRuntimeManager(deps: McpRuntimeDeps) {
   ) {
     const tool = await findTool(agentName)
     if (!tool) throw new Error(`未知 MCP 工具：${agentName}`)
-    const verdict = deps.validateArgs(agentName, args, tool.inputSchema)
+    const typedArgs = readTextArgs(args, tool.inputSchema)
+    const verdict = deps.validateArgs(agentName, typedArgs, tool.inputSchema)
     if (!verdict.ok) return verdict
     const session = sessionIn(workspacePath || deps.getWorkspacePath(), tool.serverId)
     if (!session) throw new Error(`MCP 服务未连接：${tool.serverId}`)
-    return session.callTool(tool.toolName, args, signal)
+    return session.callTool(tool.toolName, typedArgs, signal)
   }
 
   const problemOf = (serverId: string) => sessions.get(serverId)?.problem ?? ''

@@ -107,6 +107,17 @@ test.each([
   }
 })
 
+test('arguments that came as text have the types of the schema, and texts stay', () => {
+  const edits = [{ oldText: 'a', newText: 'b' }]
+  for (const [name, sent, args] of [
+    ['fs_edit', { filePath: '1', edits: JSON.stringify(edits) }, { filePath: '1', edits }],
+    ['fs_write_file', { filePath: 'a.json', content: '[1]' }, { filePath: 'a.json', content: '[1]' }],
+    ['host_exec', { command: '5', timeoutMs: '5000', detached: 'True' }, { timeoutMs: 5000, detached: true }],
+    ['host_exec', { command: 'a', timeoutMs: 'soon', detached: '1' }, { timeoutMs: 'soon', detached: '1' }],
+  ] as const)
+    expect(createToolCall({ name, args: sent }).args).toMatchObject(args)
+})
+
 test('a check that fails after the call neither repeats the call nor hides its result', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
   const fail = () => {

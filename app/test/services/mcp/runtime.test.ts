@@ -40,6 +40,9 @@ test.for(['stdio', 'sse', 'streamable-http'])('the reference server over %s', as
     content: 'Echo: ',
   })
   expect(await mcp.call('mcp_ref__echo')).toMatchObject({ errorCode: 'MISSING_ARG' })
+  expect(await mcp.call('mcp_ref__get-sum', { a: '2', b: '3' }), 'numbers sent as text').toMatchObject({
+    content: 'The sum of 2 and 3 is 5.',
+  })
   expect(await mcp.call('mcp_ref__get-tiny-image')).toEqual({
     ok: true,
     content: expect.stringContaining('[image]'),
