@@ -40,6 +40,7 @@ import {
   noteStateRead,
   noteUserSave,
 } from '../../services/files/known-files.ts'
+import { assertRestWritten } from '../../services/files/left-out-rest.ts'
 import { summarizeLineDiff, type WriteDiffSummary } from '../../services/files/line-diff.ts'
 import type {
   FileReadResult,
@@ -258,7 +259,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
       assertUserTextKept(key, path, params, state, madeAt)
       const before = await contentBefore(params, () => readHere(path))
       if (encoding !== 'base64' && !isCallByUser()) assertTextWasReadable(before, data, path)
-      assertNoneUnread(path, params, before)
+      assertNoneLost(path, params, before)
       if (!before) await deps.makeFolder(dirname(path))
       const place = await deps.locateUndoWrite(params, path, false)
       await replaceFileContent(path, decodeWriteData(data, encoding), params.stateRead ?? state)
@@ -300,7 +301,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
         const stateBefore = textBefore ? stateOfText(textBefore) : ''
         assertUserTextKept(key, absPath, params, stateBefore)
         if (isText && !isCallByUser()) assertTextWasReadable(before, data, absPath)
-        assertNoneUnread(absPath, params, before)
+        assertNoneLost(absPath, params, before)
         const known = isText ? textBefore : before?.text
         const place = await deps.locateUndoWrite(params, absPath, true)
         const written = await onHost(filePath, remote, () => remote.writeFile(filePath, data, encoding, known))
@@ -338,9 +339,15 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
       assertUserTextSeen(key, path, { sessionId: callSession(), since, state, changedAt })
   }
 
-  function assertNoneUnread(path: string, params: WriteParams, before: ExactContent | null | undefined) {
-    if (before && params.encoding !== 'base64' && !isCallByUser() && !isEdit(params))
-      assertSeenToItsEnd(callSession(), path)
+  /** The agent's new text stands for all of the old one. */
+  function assertNoneLost(
+    path: string,
+    params: WriteParams & { data: string },
+    before: ExactContent | null | undefined,
+  ) {
+    if (!before || params.encoding === 'base64' || isCallByUser()) return
+    if (!isEdit(params)) assertSeenToItsEnd(callSession(), path)
+    assertRestWritten(callSession(), path, textOf<never>(before), params.data)
   }
 
   function noteWritten(key: string, params: WriteParams, after: string, before: string) {

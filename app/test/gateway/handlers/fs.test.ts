@@ -10,6 +10,7 @@ import { createFsHandlers } from '../../../src/gateway/handlers/fs.ts'
 import { DEFAULTS } from '../../../src/gateway/sandbox/host-permissions.ts'
 import { createPermissionGates } from '../../../src/gateway/sandbox/permission-gates.ts'
 import { noteShownToAgent } from '../../../src/services/files/seen-parts.ts'
+import { noteTurnBegun } from '../../../src/services/files/session-turn.ts'
 import type { SshSession } from '../../../src/services/ssh/ssh-session-manager.ts'
 import type { UndoWrite } from '../../../src/services/undo/undo-capture.ts'
 import { type HandlerContextFacts, handlerContext } from '../../fixtures/agent/handler-context.ts'
@@ -350,6 +351,26 @@ test.each(places)('a file that the agent has read in part is not replaced by tha
   await readOn('third', 0)
   noteShownToAgent('', 'fourth', { path: '/notes.md', data: 'n', encoding: 'utf8', offset: 0, size: 1 })
   await expect(write('the beginning, revised')).rejects.toMatchObject({ code: 'FILE_SEEN_IN_PART' })
+})
+
+test.each(places)('a remark in place of the rest replaces it only at the second attempt, %s', async (place) => {
+  const { fs, put, get } = openWorkspace(place)
+  const code = 'export const a = 1\n'.repeat(20)
+  const cut = 'export const a = 2\n  // ... rest of the code unchanged\n'
+  const write = (data: string) => fs['fs.write_file']({ filePath: 'a.ts', data })
+  put('a.ts', code)
+  await expect(write(cut)).rejects.toMatchObject({ code: 'REST_LEFT_OUT', retryable: false })
+  const edit = { filePath: 'a.ts', oldString: code, newString: '# 其余代码保持不变\n' }
+  noteTurnBegun('')
+  await expect(fs['fs.edit_file'](edit)).rejects.toMatchObject({ code: 'REST_LEFT_OUT' })
+  expect(get('a.ts').toString()).toBe(code)
+  expect(await write(cut)).toMatchObject({ ok: true })
+  noteTurnBegun('')
+  expect(await write('// ... rest of the code unchanged\n'), 'it was there before').toMatchObject({ ok: true })
+  for (const text of ['const rest = [...existing]\n', '# Remaining work\n', 'The rest of it is unchanged ...\n']) {
+    put('a.ts', code)
+    expect(await write(text)).toMatchObject({ ok: true })
+  }
 })
 
 test('no conversation replaces what it has never seen, only what the commands of its turn have made', async () => {
