@@ -63,11 +63,17 @@ test('a goal finishes only on passed runs of the commands that it now declares',
   expect(await call('goal_check', { command: 'touch /opt/zolvar-goal' })).toMatchObject({ note: 'blocked' })
   expect((await finish()).reason).toBe('最近一次检查「touch /opt/zolvar-goal」没通过（blocked），不能按完成收尾')
 
+  for (const [command, exitCode] of [
+    ['(echo failed; exit 4) 2>&1 | tee log | tail -5', 4],
+    ['yes | head -1 | tail -1', 0],
+  ] as const)
+    expect(await call('goal_check', { command })).toMatchObject({ passed: exitCode === 0, exitCode })
+
   // More output than the ledger takes: the older tails go, and the newest keeps its end.
   const noisy = { command: 'seq 9000; echo the error >&2; exit 3' }
   await Promise.all(Array.from({ length: 9 }, () => call('goal_check', noisy)))
   const { evidence = [] } = (await loadGoal(gateway, sessionId)) ?? {}
-  expect(evidence).toHaveLength(14)
+  expect(evidence).toHaveLength(16)
   expect(evidence.at(-1)).toMatchObject({
     exitCode: 3,
     tail: expect.stringMatching(/9000\n--- stderr ---\nthe error$/),
