@@ -27,6 +27,7 @@ export const HOST_TOOLS = [
     { offered: 'commands', changes: 'computer', runsCommand: true, withoutWindow: true },
     [
       '在本机执行 shell 命令，工作目录默认是当前工作空间。要进子目录用 cwd 参数，不要写 cd xxx &&。',
+      '每次调用都是新的 shell：激活虚拟环境、export 等只对同一条命令里的后续部分有效。',
       'Windows 下是 cmd.exe：分号 ; 不是命令分隔符（只有 & && || 是），所以 python -c "a; b" 可以直接写；确实需要多行代码时才写临时 .py 文件。',
       '只对一条命令生效的环境变量一律带引号：set "K=V" & cmd。写成 set K=V & cmd 时，& 前面的空格会成为值的一部分，下游程序报「值无效」，而报错指向的是变量名，不是那个空格。',
       'GUI 与常驻程序（如 pythonw main.py）用 detached=true，并把 cwd 指到项目目录；不要用 start /B，它会一直等到超时。Windows GUI 推荐写法：command=pythonw main.py，cwd=项目目录，detached=true。',
