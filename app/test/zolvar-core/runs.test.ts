@@ -204,6 +204,20 @@ test('broken and doubled tool calls never reach the host as if they were whole',
   ])
 })
 
+test('names that a model makes up can be sent back', async () => {
+  const names = ['functions.look', 'multi_tool_use.parallel', 'x'.repeat(90), '']
+  const { service, start, goOn } = await startService([
+    { toolCalls: names.map((name) => ({ name, args: {} })) },
+    { text: 'ok' },
+  ])
+  const first = await start()
+  const called = first.phase === 'need_tools' ? first.delegates.map(({ name }) => name) : []
+  expect(called).toEqual(['look', 'multi_tool_use_parallel', 'x'.repeat(64)])
+  await goOn(first)
+  const sentNames = sent(service, 1).flatMap(({ tool_calls = [] }) => tool_calls.map((call) => call.function.name))
+  expect(sentNames).toEqual([...called, expect.stringMatching(/^[\w-]{1,64}$/)])
+})
+
 test('calls that a service leaves without ids stay apart', async () => {
   const { start } = await startService([{ toolCalls: [look({ path: 'a' }, ''), look({ path: 'b' }, '')] }])
   const answer = await start({ stream: false })

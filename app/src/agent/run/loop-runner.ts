@@ -14,6 +14,7 @@ import type {
   LlmUsage,
   LoopDelegate,
   RunAnswer,
+  RunDone,
   RunStartParams,
   ToolResultInput,
 } from '../../foundation/core-client/core-protocol.ts'
@@ -37,7 +38,8 @@ import type { LoopCompactionHandler } from '../context/compaction-loop.ts'
 import type { ContextAudit } from '../context/completion-fold.ts'
 import { subagentActivityAt } from '../tool-calls/subagent-activity.ts'
 import { capDelegateResults } from '../tool-results/tool-result-cap.ts'
-import { withAnswerInPassing } from '../turn/turn-delivery.ts'
+import { traceToolMediaPaths } from '../turn/tool-media.ts'
+import { traceToolsOf, withAnswerInPassing } from '../turn/turn-delivery.ts'
 import { applyTurnEndSynthesis, type TurnSynthesisOptions } from '../turn/turn-synthesis.ts'
 import { clearPendingVisionImages } from '../vision/vision-buffer.ts'
 import { createRequestSnapshotWriter, resolveSnapshotLimits } from './request-snapshot.ts'
@@ -50,11 +52,16 @@ import { setUpRun } from './run-setup.ts'
 import { executeDelegateBatch, type ToolExecutor } from './tool-batch.ts'
 
 const STALL_CHECK_MS = 30_000
+/** A whole answer that is a call: local models write it so. */
+const BARE_CALL_RE = /^\s*\{\s*"name"\s*:\s*"([^"]+)"\s*,\s*"(?:arguments|parameters)"\s*:/
 /** A core that works answers a cancellation at once. */
 const CANCEL_WAIT_MS = 2000
 const CUT_OFF_NOTE = '——（模型的回答被截断，没有写完。发送「继续」可以接着写，或换一个模型）'
 const lostCallNote = (name: string) =>
   `——（模型把工具调用写成了文字，${name} 没有执行。请重发一次，或换一个模型或接口）`
+const cutPromptNote = (tokens: number) =>
+  `——（模型服务只读了请求末尾的 ${tokens} 个 token，没有看到规则和工具。请把它的上下文长度调到 32768 以上，如环境变量 OLLAMA_CONTEXT_LENGTH，再重启它）`
+const UNFINISHED_NOTE = '——（模型说了下一步就停下了，后面没有做。发送「继续」可以接着做）'
 const OVERFLOW_NOTE = '上下文已满：本轮到最后一轮为止的内容已交付，可能不完整。'
 
 // ---- What a run takes and gives ------------------------------------------------------------------------------------
@@ -299,8 +306,8 @@ async function playRounds(run: Run): Promise<LoopResult> {
     const { phase, message } = (answer ?? {}) as { phase?: string; message?: string }
     throw new Error(message || `agent.run 未知阶段: ${phase || 'null'}`)
   }
-  const content = answer.cutOff ? withCutOffNote(answer.content) : withLostCallNote(run, answer.content)
   const trace = run.trace.rowsOf(answer.trace)
+  const content = withShortfallNote(run, answer, trace)
   // A coordinator needs the conclusion: what an agent has supposed on its way there would stand before it.
   const isForReader = run.options.turnEndSynthesis && !answer.hitRoundLimit
   const result = {
@@ -314,14 +321,23 @@ async function playRounds(run: Run): Promise<LoopResult> {
   return result
 }
 
-/** Half an answer reads like a whole one. A missing one may still be written from what the tools did. */
-const withCutOffNote = (text: string) => (text.trim() ? `${closeFence(text)}\n\n${CUT_OFF_NOTE}` : '')
+/** The answer with what is wrong with it: half a one, for instance, reads like a whole one. */
+function withShortfallNote(run: Run, { content, cutOff, promptCutTo }: RunDone, trace: TraceEntry[]): string {
+  // A missing one may still be written from what the tools did.
+  const withNote = (note: string) => (content.trim() ? `${closeFence(content)}\n\n${note}` : '')
+  if (promptCutTo) return withNote(cutPromptNote(promptCutTo))
+  if (cutOff) return withNote(CUT_OFF_NOTE)
+  const isOffered = (name: string) => run.tools.some((tool) => tool.function.name === name)
+  const [, bareCall = ''] = BARE_CALL_RE.exec(content) ?? []
+  if (isOffered(bareCall)) return withNote(lostCallNote(bareCall))
+  if (!run.progress.tools) return withLostCallNote(content, isOffered)
+  const showsMedia = traceToolsOf(trace).some((tool) => traceToolMediaPaths(tool).length > 0) // "This is the page:"
+  return /[:：]\s*$/.test(content) && !showsMedia ? withNote(UNFINISHED_NOTE) : content
+}
 
 /** "I write the file", with the call as mere text after it, reads like a file that was written. */
-function withLostCallNote({ tools, progress }: Run, text: string) {
-  if (progress.tools) return text // a new answer will be written from what the tools did
-  const calls = extractToolCallsFromContent(withoutCode(text))
-  const lost = calls.find(({ name }) => tools.some((tool) => tool.function.name === name))
+function withLostCallNote(text: string, isOffered: (name: string) => boolean) {
+  const lost = extractToolCallsFromContent(withoutCode(text)).find(({ name }) => isOffered(name))
   return lost ? `${stripToolCallMarkup(text)}\n\n${lostCallNote(lost.name)}`.trim() : text
 }
 

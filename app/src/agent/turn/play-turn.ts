@@ -23,7 +23,7 @@ import type { MainToolBridge } from '../tool-calls/tool-bridge-main.ts'
 import type { ToolCallContext, WakeBudget, WakeSenses } from '../tool-calls/tool-call.ts'
 import { clearToolHarnessSessionsForSession } from '../tool-calls/tool-harness.ts'
 import { buildTurnLoopOptions } from './loop-options.ts'
-import { countTraceTools, emptyTurnFailureMessage } from './turn-delivery.ts'
+import { countTraceTools, emptyTurnFailureMessage, isShortAnswer } from './turn-delivery.ts'
 import { assertCoreReady, type TurnCore, type TurnModel, userError } from './turn-model.ts'
 
 const OVERFLOW_WITHOUT_REPLY =
@@ -212,6 +212,5 @@ export async function playTurn(ctx: TurnContext, task: TurnTask): Promise<Played
   }
   // What knowledge makes of the turn is its own affair.
   if (!ctx.internal) Promise.try(() => ctx.afterAgentRun?.(finished)).catch(() => {})
-  const isShort = Boolean(done.shortfallNote) && text.endsWith(done.shortfallNote!) // else it was written anew
-  return { reply, trace, runId, stopReason, ...(isShort && { isShort }) }
+  return { reply, trace, runId, stopReason, ...(isShortAnswer(done) && { isShort: true }) }
 }

@@ -40,6 +40,10 @@ export const withNoteAfter = (text: string, note: string) =>
 export const withFailureBefore = (text: string, failure: string) =>
   text.trim() ? `${failure}\n\n${TEXT_SO_FAR_START}\n\n${closeFence(text.trim())}` : failure
 
+/** Whether a run's answer ends with what is wrong with it. It may have been written anew since. */
+export const isShortAnswer = ({ content, shortfallNote }: { content: string; shortfallNote?: string }) =>
+  Boolean(shortfallNote) && content.trimEnd().endsWith(shortfallNote!)
+
 export type Trace = readonly TraceEntry[] | null | undefined
 
 export interface TurnDelivery {

@@ -194,6 +194,8 @@ export interface RunDone {
   compacted?: FoldFact
   /** The service has ended the model's answer of this round before its end. */
   cutOff?: boolean
+  /** The service has read only so many tokens of the run's first request, and cut away its beginning. */
+  promptCutTo?: number
 }
 
 export type RunAnswer = RunNeedTools | RunDone

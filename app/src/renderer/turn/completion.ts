@@ -1,7 +1,7 @@
 // How a turn ends that has an answer. The verdicts on it are the main process's; here they are only shown.
 
 import { stripReadinessNotes } from '../../agent/tool-calls/tool-guardrails.ts'
-import { TURN_EMPTY_REPLY_TEXT } from '../../agent/turn/turn-delivery.ts'
+import { isShortAnswer, TURN_EMPTY_REPLY_TEXT } from '../../agent/turn/turn-delivery.ts'
 import { pinDeliverableMediaInAnswer } from '../chat/answer/deliverable-media.ts'
 import { finishSessionActiveRun, settleAssistantBubbleAfterLoop } from '../chat/live-run.ts'
 import { clearComposerQueuePause } from '../composer/queue/send-queue.ts'
@@ -99,12 +99,14 @@ export async function completeAgentRunAfterSuccess(turn: SendTurnState, result: 
     refreshContextProgress()
     // One that is reached is none any more, and a peer's letter is answered whatever becomes of the user's goal.
     const unreachedGoal = status === 'completed' && !isOfPeer ? result.goal : null
-    if (isStored) tellOfEnd(reply, { isDone: isWhole && !unreachedGoal, isOnScreen })
+    const isShort = isShortAnswer(result)
+    if (isStored) tellOfEnd(reply, { isDone: isWhole && !isShort && !unreachedGoal, isOnScreen })
     if (planRun && !isVetoed)
       await openWorktreeReviewAfterPlan(planRun.runId, sessionId, turn.turnMeta.undoTurnId ?? null)
     const { summary } = buildAgentStateSnapshot(record)
     const ofGoal = unreachedGoal && reportOfGoal(unreachedGoal, sessionId)
-    turn.notifyAgentServiceDone({ status, ...ofGoal, runId, summary, trace })
+    const told = isShort && status === 'completed' ? 'blocked' : status
+    turn.notifyAgentServiceDone({ status: told, ...ofGoal, runId, summary, trace })
   } finally {
     // What the user has stopped goes on after his next word here, where he sees the queue. A phone does not show it, and
     // another machine's word is not his.

@@ -40,6 +40,8 @@ export interface SegmentResult extends LoopPartialResult {
   messages?: ChatMessage[]
   /** The context was full before the work was done. */
   overflowStopped?: boolean
+  /** As the run has added it to the answer. */
+  shortfallNote?: string
   /** Over the whole trace, earlier segments included. */
   toolCallsUsed: number
   readiness?: (Pick<ReadinessVerdict, 'ok' | 'note' | 'surfaceToUser'> & { reason: string | null }) | null

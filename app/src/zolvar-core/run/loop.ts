@@ -31,6 +31,9 @@ import { estimateTranscript, foldMessages } from './fold.ts'
 import { type PendingCall, traceRound } from './trace.ts'
 
 const CUT_OFF_REASONS = ['length', 'content_filter', 'sensitive']
+const NAME_MAX_CHARS = 64
+/** The windows of local services are multiples of it. */
+const WINDOW_STEP_TOKENS = 1024
 const PREPARE_TIMEOUT_MS = 60_000
 /** The host gives up on a run of which it hears nothing. */
 const SIGN_OF_LIFE_MS = 30_000
@@ -64,6 +67,8 @@ interface Run {
   lastText: string
   /** The service's own count of the transcript up to this position. */
   observed: { promptTokens: number; position: number } | null
+  /** As `RunDone` tells it. */
+  promptCutTo?: number
   stop: AbortController
   busy: boolean
   waitingSince: number
@@ -82,6 +87,14 @@ function parseArguments(text: string): Record<string, unknown> | null {
   const value = parseJsonOrUndefined(text)
   return isRecord(value) ? value : null
 }
+
+/** Function names are checked with the whole history: one that a model has made up would end the turn. */
+const sendableName = (name: string) =>
+  name
+    .trim()
+    .replace(/^functions\./, '')
+    .replace(/[^\w-]/g, '_')
+    .slice(0, NAME_MAX_CHARS) || 'unnamed'
 
 const resultText = (value: unknown) => (typeof value === 'string' ? value : (JSON.stringify(value) ?? 'null'))
 
@@ -252,11 +265,12 @@ export function createRuns({ emit, callHost }: RunsDeps) {
 
   /** Calls as the transcript keeps them, with ids that tell them apart: some services count anew in every answer. */
   function readCalls({ callIds: ids }: Run, answer: ModelAnswer): PendingCall[] {
-    return answer.toolCalls.map(({ id: givenId, name, arguments: text, ...signature }) => {
+    return answer.toolCalls.map(({ id: givenId, name: givenName, arguments: text, ...signature }) => {
+      const name = sendableName(givenName)
       const id = givenId && !ids.has(givenId) ? givenId : `call_${crypto.randomUUID().replaceAll('-', '')}`
       ids.add(id)
       const args = parseArguments(text)
-      const refusal = !name
+      const refusal = !givenName
         ? '工具调用缺少名称，没有执行'
         : args
           ? undefined
@@ -273,6 +287,15 @@ export function createRuns({ emit, callHost }: RunsDeps) {
     })
   }
 
+  /**
+   * A local service with a small window drops the beginning of what it is sent, rules and tools included, and says
+   * nothing. It then counts exactly its window.
+   */
+  function isCutPrompt({ transport, messages, tools }: Run, promptTokens: number): boolean {
+    if (!transport.url.startsWith('http:') || !promptTokens || promptTokens % WINDOW_STEP_TOKENS !== 0) return false
+    return promptTokens < 0.75 * (estimateTranscript(messages) + estimateToolsTokens(tools))
+  }
+
   function record(run: Run, answer: ModelAnswer): void {
     run.pending = readCalls(run, answer)
     run.lastText = answer.content
@@ -282,6 +305,7 @@ export function createRuns({ emit, callHost }: RunsDeps) {
       Object.assign(message, answer.signatures, { tool_calls: run.pending.map(({ call }) => call) })
     const promptTokens = Number(answer.usage?.prompt_tokens)
     if (promptTokens > 0) run.observed = { promptTokens, position: run.messages.length }
+    if (run.rounds === 1 && isCutPrompt(run, promptTokens)) run.promptCutTo = promptTokens
     run.messages.push(message)
     const row = traceRound(run.rounds, answer, run.transport.contentChannel ?? 'answer', run.pending)
     if (row) run.trace.push(row)
@@ -292,7 +316,8 @@ export function createRuns({ emit, callHost }: RunsDeps) {
     // The single text of such a model is its thinking. It answers the user only when there was nothing but it.
     const onlyThinking = run.transport.contentChannel === 'reasoning' && run.trace.some((row) => row.tools.length > 0)
     const content = onlyThinking ? '' : run.lastText
-    return { phase: 'done', runId: run.id, content, trace: run.trace, messages: run.messages, hitRoundLimit }
+    const { id: runId, trace, messages, promptCutTo } = run
+    return { phase: 'done', runId, content, trace, messages, hitRoundLimit, ...(promptCutTo && { promptCutTo }) }
   }
 
   async function nextRound(run: Run): Promise<RunAnswer> {

@@ -161,6 +161,32 @@ test('two turns begin with the same bytes, a cut answer and a call written as te
   expect((await turn()).content).toMatch(/^It is written\.\n\n——（模型把工具调用写成了文字，fs_write_file 没有执行/)
 })
 
+test.each<[string, ScriptedAnswer[], RegExp | null]>([
+  [
+    'a next step that was only named',
+    [toolRound, { text: '接下来修改配置：' }],
+    /^接下来修改配置：\n\n——（模型说了下一步/,
+  ],
+  ['a question', [{ text: '要改哪一个：' }], null],
+  [
+    'a call as bare JSON, also after tools',
+    [toolRound, { text: '{"name": "host_exec", "arguments": {"command": "ls"}}' }],
+    /host_exec 没有执行/,
+  ],
+  ['JSON that is an answer', [{ text: '{"name": "Ann", "arguments": []}' }], null],
+  [
+    'a request of which the service has read the end',
+    [{ ...toolRound, usage: { prompt_tokens: 4096 } }, answer],
+    /4096 个 token.*OLLAMA_CONTEXT_LENGTH/,
+  ],
+  ['a service that counts in its own way', [{ ...answer, usage: { prompt_tokens: 100 } }], null],
+])('whether the answer tells of %s', async (_what, script, note) => {
+  const { content, isShort } = await (await startSession(script)).turn()
+  if (note) expect(content).toMatch(note)
+  else expect(content).toBe(script.at(-1)!.text)
+  expect(Boolean(isShort)).toBe(note !== null)
+})
+
 test('an alias of the shell waits for the write before it', async () => {
   const write = { name: 'fs_write_file', args: { filePath: 's.sh', content: 'echo 144' } }
   const { turn } = await startSession([{ toolCalls: [write, { name: 'bash', args: { command: 'sh s.sh' } }] }, answer])

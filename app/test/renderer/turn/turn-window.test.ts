@@ -383,6 +383,12 @@ test('a turn that ends while another session is in view stays out of that one, b
   await page.locator('.agent-toast', { hasText: '任务未完成' }).getByText('no money left').waitFor()
 })
 
+test('an answer that was cut off is told as not done', async () => {
+  const { page } = await startDesktop([{ text: 'Half of', finishReason: 'length' }])
+  await send(page, 'go')
+  await page.locator('.agent-toast', { hasText: '任务未完成' }).getByText('Half of').waitFor()
+})
+
 test('tasks of the agent service run in the window, each when its session is free, and hear of their stop and end', async () => {
   const server = createServer()
   onTestFinished(() => void server.close())

@@ -1,15 +1,11 @@
 // The media that a delivered answer depends on, and the answer pointed at their copies in the attachment library.
 
+import { traceToolMediaPaths } from '../../../agent/turn/tool-media.ts'
 import { withSlashes } from '../../../foundation/base/slashes.ts'
 import type { TraceEntry, TraceTool } from '../../../foundation/messages/run-events.ts'
 import { bridge } from '../../core/bridge.ts'
 import { MEDIA_RE } from './markdown-inline.ts'
-import {
-  answerMediaPathsForTrace,
-  isRenderableAnswerMediaPath,
-  LOCAL_MARKER_RE,
-  traceToolMediaPaths,
-} from './media-paths.ts'
+import { answerMediaPathsForTrace, isRenderableAnswerMediaPath, LOCAL_MARKER_RE } from './media-paths.ts'
 
 const ANSWER_FIGURE_PIN_MAX = 8
 

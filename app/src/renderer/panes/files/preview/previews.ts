@@ -1,7 +1,8 @@
 // The read-only previews: pictures, PDF, Word files, spreadsheets, sound and video. Each offers the file's own program.
+
+import { IMAGE_ARTIFACT_RE } from '../../../../agent/turn/tool-media.ts'
 import { mediaKindForPath } from '../../../../foundation/workspace/media-types.ts'
 import { artifactMediaUrlForCurrentSession, openLocalPathInSystemPlayer } from '../../../chat/answer/media-files.ts'
-import { IMAGE_ARTIFACT_RE } from '../../../chat/answer/media-paths.ts'
 import { guessImageArtifactMime, MEBIBYTE } from '../../../chat/image-reads.ts'
 import { bridge } from '../../../core/bridge.ts'
 import { setForeignHtml } from '../../../ui/foreign-markup.ts'

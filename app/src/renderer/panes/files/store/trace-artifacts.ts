@@ -1,12 +1,12 @@
 // Reads a run's trace for the files that its tools wrote, deleted or showed.
 
+import { previewedImagePaths } from '../../../../agent/turn/tool-media.ts'
 import {
   type CardRound,
   isIsolatedCardEntry,
   type TraceEntry,
   type TraceTool,
 } from '../../../../foundation/messages/run-events.ts'
-import { previewedImagePaths } from '../../../chat/answer/media-paths.ts'
 import { emitPageEvent } from '../../../core/page-events.ts'
 import { currentSessionId, sessionActiveRuns } from '../../../sessions/chat-state.ts'
 import { collectFileChanges, diffOfEdit, hasNotWritten } from '../../../trace/tools/file-changes.ts'
