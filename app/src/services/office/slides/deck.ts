@@ -1,6 +1,6 @@
 // What is on each slide, as the Markdown behind them says.
-import type { Token, Tokens } from 'marked'
-import type { Input } from '../format.ts'
+import { marked, type Token, type Tokens } from 'marked'
+import { type Input, refuse } from '../format.ts'
 import { type Chart, chartOf, type Picture, plainText, readMarkdown, readPicture } from '../markdown.ts'
 
 export interface Run {
@@ -101,11 +101,13 @@ async function addTo(block: Block, token: Token, source: Input) {
     for (const inner of token.tokens ?? [])
       block.lines.push(...linesOf(runsOf('tokens' in inner ? inner.tokens : []), { level: 0, isQuote: true }))
   else if (token.type === 'code') block.lines.push(...linesOf([{ text: token.text, isCode: true }], { level: 0 }))
-  else if (token.type === 'paragraph') {
-    block.lines.push(...linesOf(runsOf(token.tokens), { level: 0 }))
-    for (const image of token.tokens!.filter(({ type }) => type === 'image') as Tokens.Image[])
-      block.visuals.push({ kind: 'picture', picture: await readPicture(image.href, source), text: image.text })
-  }
+  else if (token.type === 'paragraph') block.lines.push(...linesOf(runsOf(token.tokens), { level: 0 }))
+  else if (token.raw.replace(/<[^>]*>/g, '').trim())
+    refuse(`幻灯片里放不下 HTML：${token.raw.slice(0, 100)}。写成 Markdown`)
+  const images: Tokens.Image[] = []
+  void marked.walkTokens([token], (inner) => void (inner.type === 'image' && images.push(inner as Tokens.Image)))
+  for (const { href, text } of images)
+    block.visuals.push({ kind: 'picture', picture: await readPicture(href, source), text })
 }
 
 /** What the audience doesn't see, and a footnote, which has no place on a slide. */
@@ -120,8 +122,12 @@ function merge(blocks: Block[]): Block {
   return { lines: blocks.flatMap(({ lines }) => lines), visuals: blocks.flatMap(({ visuals }) => visuals) }
 }
 
-const isOnlyText = ({ lead, columns }: Slide) =>
-  !columns.length && !lead.visuals.length && lead.lines.every(({ mark }) => !mark)
+/** Such as a subtitle, a name and a date. */
+const isCover = ({ lead, columns }: Slide) =>
+  !columns.length &&
+  !lead.visuals.length &&
+  lead.lines.length <= 3 &&
+  lead.lines.every(({ mark, runs }) => !mark && runs.reduce((sum, { text }) => sum + text.length, 0) <= 35)
 
 export interface Deck {
   title: string
@@ -142,11 +148,11 @@ export async function readDeck(source: Input): Promise<Deck> {
     if (token.type === 'hr') isBreak = true
     if (token.type === 'hr' || token.type === 'space') continue
     const notes = notesIn(token)
-    if (isBreak && !notes.length) slides.push(newSlide(slides.at(-1)?.title ?? meta.title ?? ''))
-    isBreak &&= notes.length > 0
-    const slide = slides.at(-1)
-    if (!slide) continue
+    if (!slides.length || (isBreak && !notes.length)) slides.push(newSlide(slides.at(-1)?.title ?? meta.title ?? ''))
+    const slide = slides.at(-1)!
     slide.notes.push(...notes)
+    if (notes.length) continue
+    isBreak = false
     if (token.type === 'heading') {
       const heading = { runs: runsOf(token.tokens), level: 0, isHeading: true }
       slide.columns.push({ lines: [heading], visuals: [] })
@@ -159,7 +165,7 @@ export async function readDeck(source: Input): Promise<Deck> {
   }
 
   const [first] = slides
-  if (first && isOnlyText(first) && (!meta.title || first.title === meta.title)) first.kind = 'cover'
+  if (first && isCover(first) && (!meta.title || first.title === meta.title)) first.kind = 'cover'
   else if (meta.title) slides.unshift({ ...newSlide(meta.title), kind: 'cover' })
   const byline = [meta.author, meta.date].filter(Boolean).join('　')
   if (slides[0]?.kind === 'cover')
