@@ -110,6 +110,9 @@ export const packParts = (parts: Parts) => zipSync(Object.fromEntries(parts))
 export const partText = (parts: Parts, name: string) => strFromU8(parts.get(name) ?? new Uint8Array())
 export const setPartText = (parts: Parts, name: string, text: string) => parts.set(name, strToU8(text))
 
+/** Nothing for a document without any. */
+export const picturesLeft = (count: number) => (count ? [`有 ${count} 张图片没有取出。要看就加 --images "文件夹"`] : [])
+
 /** Writes a picture of the document to the folder for them, and answers with its path. */
 export function savePicture({ path }: Input, folder: string, ending: string, bytes: Uint8Array): string {
   const target = join(resolve(folder), `${parse(path).name}-${ending}`)

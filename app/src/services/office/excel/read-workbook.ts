@@ -3,7 +3,7 @@ import { extname } from 'node:path'
 import { type CellObject, utils, type WorkBook } from '@e965/xlsx'
 import { oneLine, textOf } from '../../../foundation/base/unknown-value.ts'
 import { markdownTable } from '../chart-text.ts'
-import { type Input, type Options, type Parts, refuse, savePicture } from '../format.ts'
+import { type Input, type Options, type Parts, picturesLeft, refuse, savePicture } from '../format.ts'
 import { FORMATS, readCellText, showNumber } from './cell-text.ts'
 import { openTables } from './table-file.ts'
 
@@ -136,7 +136,7 @@ function sheetText(
 
 /** Receipts and photos that stand beside the cells or in them. */
 function pictureNotes(input: Input, pictures: Parts, folder: string | undefined): string[] {
-  if (!folder) return pictures.size ? [`表里有 ${pictures.size} 张图片，要看就加 --images 文件夹`] : []
+  if (!folder) return picturesLeft(pictures.size)
   return [...pictures].map(([name, bytes], at) => savePicture(input, folder, `${at + 1}${extname(name)}`, bytes))
 }
 

@@ -2,7 +2,16 @@
 import { extname } from 'node:path'
 import type { Element } from '@xmldom/xmldom'
 import { chartText, markdownTable } from '../chart-text.ts'
-import { type Input, type Options, openParts, type Parts, refuse, refuseDamaged, savePicture } from '../format.ts'
+import {
+  type Input,
+  type Options,
+  openParts,
+  type Parts,
+  picturesLeft,
+  refuse,
+  refuseDamaged,
+  savePicture,
+} from '../format.ts'
 import { childAt, childrenOf, elementsIn, openPart, relationsOf } from '../xml.ts'
 
 /** The parts of the slides, in the order in which they are shown. */
@@ -49,11 +58,13 @@ const tableText = (table: Element) =>
 export function readSlides(input: Input, { images }: Options): string {
   const parts = openParts(input)
   const pictures = new Map<string, string>()
+  const left = new Set<string>()
 
   function pictureText(name: string, description: string | null): string {
     const bytes = parts.get(name)
     if (!bytes) return ''
-    if (images && !pictures.has(name))
+    if (!images) left.add(name)
+    else if (!pictures.has(name))
       pictures.set(name, savePicture(input, images, `${pictures.size + 1}${extname(name)}`, bytes))
     return `![${description || '图片'}](${pictures.get(name) ?? ''})`
   }
@@ -105,5 +116,5 @@ export function readSlides(input: Input, { images }: Options): string {
       .join('\n\n')
   }
 
-  return slideParts(parts, input).map(slideText).join('\n\n')
+  return [...slideParts(parts, input).map(slideText), ...picturesLeft(left.size)].join('\n\n')
 }

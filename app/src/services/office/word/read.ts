@@ -3,7 +3,7 @@
 import { extname } from 'node:path'
 import type { Element, Node } from '@xmldom/xmldom'
 import { chartText, markdownTable } from '../chart-text.ts'
-import { type Input, type Options, openParts, type Parts, refuse, savePicture } from '../format.ts'
+import { type Input, type Options, openParts, type Parts, picturesLeft, refuse, savePicture } from '../format.ts'
 import { childAt, childrenOf, isElement, openPart, relationsOf } from '../xml.ts'
 import { createNumbering } from './numbering.ts'
 import { signOf } from './runs.ts'
@@ -236,7 +236,7 @@ export async function readWord(input: Input, { images }: Options): Promise<strin
     ...notesOf('endnote', (note) => `[^尾注${note.getAttribute('w:id')}]: `),
     ...notesOf('comment', (note) => `批注${note.getAttribute('w:id')}（${note.getAttribute('w:author')}）：`),
     ...margins,
-    ...(pictures.size && !images ? [`有 ${pictures.size} 张图片没有取出。要看就加 --images "文件夹"`] : []),
+    ...picturesLeft(images ? 0 : pictures.size),
   ]
   return all.join('\n\n') || '（没有文字）'
 }
