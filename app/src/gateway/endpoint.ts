@@ -7,7 +7,7 @@ import { join, resolve } from 'node:path'
 import { restrictAccess } from '../foundation/base/restrict-access.ts'
 
 const SOCKET_FILE = 'gateway.sock'
-const PIPE_PREFIX = 'zolvar-gateway-'
+const GATEWAY_PIPE = 'zolvar-gateway'
 const PROBE_TIMEOUT_MS = 300
 
 export type GatewayEndpoint =
@@ -26,7 +26,7 @@ export function resolveLocalGatewayEndpoint({
   if (port > 0) return { transport: 'tcp', host: '127.0.0.1', port }
   if (!userDataPath) throw new Error('resolveLocalGatewayEndpoint 需要 userDataPath')
   return platform === 'win32'
-    ? { transport: 'pipe', path: pipePath(userDataPath) }
+    ? { transport: 'pipe', path: pipeOf(userDataPath, GATEWAY_PIPE) }
     : { transport: 'unix', path: unixSocketPath(userDataPath) }
 }
 
@@ -94,8 +94,8 @@ export function restrictSocketFile(endpoint: GatewayEndpoint) {
 
 const unixSocketPath = (userDataPath: string) => join(userDataPath, SOCKET_FILE)
 
-/** One folder, however its letters are cased, always has the same pipe. */
-function pipePath(userDataPath: string): string {
+/** Pipes belong to the whole machine. One folder, however its letters are cased, always has the same one. */
+export function pipeOf(userDataPath: string, name: string): string {
   const key = createHash('sha256').update(resolve(userDataPath).toLowerCase()).digest('hex').slice(0, 16)
-  return `\\\\.\\pipe\\${PIPE_PREFIX}${key}`
+  return `\\\\.\\pipe\\${name}-${key}`
 }

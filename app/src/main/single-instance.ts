@@ -6,9 +6,10 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { birthOf } from '../foundation/base/birth-of.ts'
 import { fieldsOf, messageOf } from '../foundation/base/unknown-value.ts'
 import type { Log } from '../foundation/logs/log.ts'
+import { pipeOf } from '../gateway/endpoint.ts'
 import { yieldForeground } from '../services/shell/windows/user32.ts'
 
-const SINGLE_INSTANCE_PIPE = '\\\\.\\pipe\\com.tessmoor.zolvaragent'
+const SINGLE_INSTANCE_PIPE = 'com.tessmoor.zolvaragent'
 const SOCKET_FILE = 'instance.sock'
 const LONGEST_SOCKET_PATH = 100
 const MESSAGE = 'show'
@@ -55,7 +56,7 @@ export async function claimSingleInstance(deps: SingleInstanceDeps): Promise<'pr
 }
 
 function addressOf(userData: string): string {
-  if (process.platform === 'win32') return SINGLE_INSTANCE_PIPE
+  if (process.platform === 'win32') return pipeOf(userData, SINGLE_INSTANCE_PIPE)
   const path = join(userData, SOCKET_FILE)
   if (Buffer.byteLength(path) <= LONGEST_SOCKET_PATH || process.platform !== 'linux') return path
   return `/proc/self/fd/${openSync(userData, 'r')}/${SOCKET_FILE}` // the same file by a shorter way

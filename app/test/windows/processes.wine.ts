@@ -97,7 +97,7 @@ test('the core ends in order', async () => {
   assert.match(await until(() => lines.find((line) => line.includes('退出'))), /code=0 /)
 })
 
-test('a second launch brings the first forward', async () => {
+test('a second launch brings the first forward, and another account opens its own', async () => {
   const told = new EventTarget()
   const deps = {
     userData: folder,
@@ -108,6 +108,7 @@ test('a second launch brings the first forward', async () => {
   assert.equal(await claimSingleInstance(deps), 'primary')
   const [role] = await Promise.all([claimSingleInstance(deps), once(told, 'show')])
   assert.equal(role, 'duplicate')
+  assert.equal(await claimSingleInstance({ ...deps, userData: bin }), 'primary')
 })
 
 test('Edge is found where Windows installs it', () => {
