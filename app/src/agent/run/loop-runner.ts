@@ -52,6 +52,8 @@ import { setUpRun } from './run-setup.ts'
 import { executeDelegateBatch, type ToolExecutor } from './tool-batch.ts'
 
 const STALL_CHECK_MS = 30_000
+/** Checks that lie further apart had the machine's sleep between them. */
+const SLEPT_MS = 2 * STALL_CHECK_MS
 /** A whole answer that is a call: local models write it so. */
 const BARE_CALL_RE = /^\s*\{\s*"name"\s*:\s*"([^"]+)"\s*,\s*"(?:arguments|parameters)"\s*:/
 /** A core that works answers a cancellation at once. */
@@ -270,10 +272,14 @@ function open(run: Run): () => void {
   })
 
   let activityAt = subagentActivityAt()
+  let checkedAt = Date.now()
   function checkProgress(): void {
-    if (watchdog.stage === 'delegate' && subagentActivityAt() > activityAt) watchdog.note()
+    const now = Date.now()
+    const isActive = watchdog.stage === 'delegate' && subagentActivityAt() > activityAt
+    if (isActive || now - checkedAt > SLEPT_MS) watchdog.note()
     activityAt = subagentActivityAt()
-    const stall = watchdog.check(Date.now(), runId)
+    checkedAt = now
+    const stall = watchdog.check(now, runId)
     if (!stall) return
     run.log(stall.message)
     // The core then answers the open or the next request as cancelled, and the run ends by that.

@@ -353,7 +353,7 @@ test('a killed core fails the run with what is needed to take the turn up again'
   expect(result.content).toBe('back')
 })
 
-test('a run without progress is reported, and after a long time cancelled', async () => {
+test('a run without progress is reported, and after a long time cancelled, which the machine was awake for', async () => {
   vi.useFakeTimers()
   const log: string[] = []
   const answer = Promise.withResolvers<never>()
@@ -364,7 +364,8 @@ test('a run without progress is reported, and after a long time cancelled', asyn
   const options = { llm: { baseUrl: 'http://x' }, log: (line: string) => void log.push(line) }
   const running = runAgentLoop({ ...options, coreBridge: { invoke } as unknown as AgentLoopOptions['coreBridge'] })
   const ended = expect(running).rejects.toThrow('已停止')
-  await vi.advanceTimersByTimeAsync(44 * 60_000)
+  vi.setSystemTime(Date.now() + 60 * 60_000)
+  await vi.advanceTimersByTimeAsync(44.5 * 60_000)
   expect(log.slice(1)).toEqual([expect.stringMatching(/^RUN_STALL run=run-\S+ stage=agent.run.start idleMs=300000 /)])
   await vi.advanceTimersByTimeAsync(60_000)
   await ended
