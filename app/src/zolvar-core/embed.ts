@@ -106,7 +106,7 @@ export function createEmbedder(getConfig: () => CoreEmbeddingConfig): Embedder {
   }
 
   async function requestPatiently(texts: string[], config: CoreEmbeddingConfig): Promise<number[][]> {
-    const nextWaitMs = createResendWaits(Infinity)
+    const nextWaitMs = createResendWaits()
     for (;;) {
       try {
         return await request(texts, config)

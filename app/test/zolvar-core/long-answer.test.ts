@@ -28,3 +28,23 @@ test('a slow model of a run may write for an hour, at a text or at a file; only 
   vi.advanceTimersByTime(11 * MINUTE)
   await expect(ofRun).rejects.toThrow('600 秒内没有完成回答')
 })
+
+test('a request that the machine slept through is waited for, and goes out again when its connection is dead', async () => {
+  const dead = Promise.withResolvers<void>()
+  const service = await startModelService([{ holdStart: dead.promise, drop: true }, { text: 'the answer' }])
+  onTestFinished(service.close)
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { signal } = new AbortController()
+  const body = { model: 'm', messages: [] }
+  const asked = askModel({ url: service.chatUrl, headers: {}, body, stream: true, signal, onPiece() {}, resend: true })
+  await waitFor(() => expect(service.requests).toHaveLength(1))
+  vi.setSystemTime(Date.now() + 60 * MINUTE)
+  vi.advanceTimersByTime(10 * MINUTE)
+  dead.resolve()
+  await waitFor(() => {
+    vi.advanceTimersByTime(1000)
+    expect(service.requests).toHaveLength(2)
+  })
+  expect((await asked).content).toBe('the answer')
+})

@@ -3,6 +3,7 @@
 
 import { codedError } from '../base/coded-error.ts'
 import { createLineSplitter } from '../base/line-splitter.ts'
+import { startTimeLimit, type TimeLimit } from '../base/time-limit.ts'
 import { codeOf, messageOf, trimmedString } from '../base/unknown-value.ts'
 import { type CoreChild, type CoreProcessOptions, spawnCoreProcess } from './core-process.ts'
 import type {
@@ -20,7 +21,6 @@ import { resolveCoreRpcTimeoutMs, SLOW_RPC_LOG_MS } from './core-rpc-timeouts.ts
 const STOP_GRACE_MS = 5000
 
 const DEFAULT_PING_TIMEOUT_MS = 15_000
-const STOOD_STILL_MS = 100
 const CONFIGURE_TIMEOUT_MS = 30_000
 const STDERR_TAIL_CHARS = 8192
 const STDERR_TAIL_LINES = 12
@@ -53,7 +53,7 @@ type CoreCallHandler = (params: object) => unknown
 interface PendingCall {
   resolve: (result: unknown) => void
   reject: (error: unknown) => void
-  timer: NodeJS.Timeout
+  limit: TimeLimit
   method: string
   runId: string | null
   sentAt: number
@@ -99,7 +99,7 @@ export function createCoreBridge(options: CoreBridgeOptions) {
   function takePending(id: number): PendingCall | undefined {
     const call = pending.get(id)
     if (!call) return undefined
-    clearTimeout(call.timer)
+    call.limit.end()
     pending.delete(id)
     return call
   }
@@ -141,7 +141,7 @@ export function createCoreBridge(options: CoreBridgeOptions) {
   /** A slow model may write at one answer for longer than a run's call may take without a word. */
   function waitOnFor(runId: string): void {
     for (const call of pending.values())
-      if (call.runId === runId && call.method.startsWith('agent.run.')) call.timer.refresh()
+      if (call.runId === runId && call.method.startsWith('agent.run.')) call.limit.startAnew()
   }
 
   function publish(event: CoreEvent): void {
@@ -304,19 +304,13 @@ export function createCoreBridge(options: CoreBridgeOptions) {
     const runId = runIdOf(params)
     const { promise, resolve, reject } = Promise.withResolvers<unknown>()
     const line = `${JSON.stringify({ id, method, params })}\n`
-    let lateAfter = method.startsWith('core.') ? Date.now() + timeout + STOOD_STILL_MS : Number.POSITIVE_INFINITY
-    const timer = setTimeout(() => {
-      // This process stood still, loading itself past a virus scanner, say. The answer may be waiting unread.
-      if (Date.now() > lateAfter) {
-        lateAfter = Number.POSITIVE_INFINITY
-        return void timer.refresh()
-      }
+    const limit = startTimeLimit(timeout, () => {
       if (!takePending(id)) return
       log(`[zolvar:core] RPC_TIMEOUT ${method} id=${id} timeoutMs=${timeout}`)
       bestEffortCancelForMethod(method, runId)
       reject(codedError('CORE_RPC_TIMEOUT', `zolvar-core 超时: ${method}`))
-    }, timeout)
-    pending.set(id, { resolve, reject, timer, method, runId, sentAt: Date.now() })
+    })
+    pending.set(id, { resolve, reject, limit, method, runId, sentAt: Date.now() })
     core.child.stdin.write(line, (error) => {
       // An exit explains a broken pipe better than the pipe does, and it settles the call with the core's last words.
       if (error && codeOf(error) !== 'EPIPE') takePending(id)?.reject(error)

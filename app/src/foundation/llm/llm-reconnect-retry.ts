@@ -226,15 +226,16 @@ export async function runWithLlmReconnectRetry<T>(
     maxWaitMs = DEFAULT_MAX_WAIT_MS,
   }: LlmReconnectOptions = {},
 ): Promise<T> {
-  const startedAt = Date.now()
   const retryCap = Math.max(0, Number(maxRetries) || 0)
   const budgetMs = Math.max(0, Number(maxWaitMs) || 0)
   const timed = budgetMs > 0
-  let lastError: unknown
+  /** From the first failure on. A wait that the machine has slept through counts as it was meant. */
+  let elapsedMs = 0
 
   for (let attempt = 1; ; attempt++) {
     throwIfAborted(signal)
-    if (timed && attempt > 1 && Date.now() - startedAt >= budgetMs) throw exhaustedError(lastError)
+    const startedAt = Date.now()
+    let lastError: unknown
     try {
       return await runOnce()
     } catch (error) {
@@ -242,7 +243,7 @@ export async function runWithLlmReconnectRetry<T>(
       lastError = error
     }
 
-    const elapsedMs = Date.now() - startedAt
+    if (attempt > 1) elapsedMs += Date.now() - startedAt
     const waitMs = resolveRetryWaitMs(attempt, baseDelayMs, maxDelayMs)
     // In time mode, no retry that would start after the budget.
     if (timed ? budgetMs - elapsedMs <= waitMs : attempt > retryCap) throw exhaustedError(lastError)
@@ -256,5 +257,6 @@ export async function runWithLlmReconnectRetry<T>(
       remainingMs: timed ? budgetMs - elapsedMs : 0,
     })
     await sleepMs(waitMs, signal)
+    elapsedMs += waitMs
   }
 }

@@ -6,6 +6,7 @@ import { StringDecoder } from 'node:string_decoder'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { type Transport, transportFor } from '../../foundation/base/http-transport.ts'
 import { isSecure } from '../../foundation/base/proxy.ts'
+import { startTimeLimit } from '../../foundation/base/time-limit.ts'
 import { codeOf } from '../../foundation/base/unknown-value.ts'
 import { sleepMs } from '../../foundation/llm/llm-reconnect-retry.ts'
 import { encodeBody } from './body-bytes.ts'
@@ -19,8 +20,6 @@ const CALL_TIMEOUT_MS = 600_000
 const CONNECT_TIMEOUT_MS = 15_000
 // Of a run. A model that is caught in a loop writes for ever.
 const LONGEST_ANSWER_MS = 2 * 60 * 60_000
-// The host gives up on the whole request at 660 s, a second sending included.
-const REQUEST_TIMEOUT_MS = 650_000
 // How long a finished answer waits for its end mark and usage, and a read one for the end of its connection.
 const END_MARK_WAIT_MS = 5000
 const MAX_ERROR_BODY_CHARS = 64 * 1024
@@ -62,7 +61,7 @@ export function post<T>(call: HttpCall, reader: ResponseReader<T>): Promise<T> {
   function settle(): boolean {
     if (settled) return false
     settled = true
-    clearTimeout(timer)
+    limit.end()
     clearTimeout(endMarkTimer)
     call.signal?.removeEventListener('abort', onAbort)
     return true
@@ -108,7 +107,7 @@ export function post<T>(call: HttpCall, reader: ResponseReader<T>): Promise<T> {
         if (reader.push(bytes)) succeed(response)
         else if (reader.isFinished()) endMarkTimer ??= setTimeout(() => succeed(response), END_MARK_WAIT_MS)
         else if (call.onGrowth && reader.takeGrowth?.()) {
-          if (performance.now() - startedAt < LONGEST_ANSWER_MS) timer.refresh()
+          if (performance.now() - startedAt < LONGEST_ANSWER_MS) limit.startAnew()
           call.onGrowth()
         }
       } catch (error) {
@@ -158,9 +157,8 @@ export function post<T>(call: HttpCall, reader: ResponseReader<T>): Promise<T> {
   }
 
   const onAbort = () => fail(cancelledFailure())
-  const timer = setTimeout(
-    () => fail(transportFailure(`${Math.round(call.timeoutMs / 1000)} 秒内没有完成回答`)),
-    call.timeoutMs,
+  const limit = startTimeLimit(call.timeoutMs, () =>
+    fail(transportFailure(`${Math.round(call.timeoutMs / 1000)} 秒内没有完成回答`)),
   )
   call.signal?.addEventListener('abort', onAbort, { once: true })
   if (call.signal?.aborted) onAbort()
@@ -203,13 +201,12 @@ function tap<T>(reader: ResponseReader<T>, raw: { push(text: string): void }): R
 /** One answer of a model. A body that the endpoint refuses for something that can be left out goes out again without it. */
 export async function askModel(request: ModelRequest): Promise<ModelAnswer> {
   const { url, headers, stream, signal, raw, onGrowth } = request
-  const deadline = Date.now() + REQUEST_TIMEOUT_MS
   const body = createRepairedBody(url, {
     ...(stream && { stream_options: { include_usage: true } }),
     ...request.body,
     stream,
   })
-  const nextWaitMs = createResendWaits(deadline, mayHavePassed)
+  const nextWaitMs = createResendWaits(mayHavePassed)
   let streamed = false
   const onPiece: OnPiece = (content, reasoning) => {
     streamed = true
@@ -217,10 +214,9 @@ export async function askModel(request: ModelRequest): Promise<ModelAnswer> {
   }
   for (;;) {
     const reader = createAnswerReader(onPiece)
-    const timeoutMs = Math.min(CALL_TIMEOUT_MS, deadline - Date.now())
     try {
       const answer = await post(
-        { url, headers, body: encodeBody(body.current()), signal, timeoutMs, onGrowth },
+        { url, headers, body: encodeBody(body.current()), signal, timeoutMs: CALL_TIMEOUT_MS, onGrowth },
         raw ? tap(reader, raw) : reader,
       )
       body.remember()
@@ -231,6 +227,7 @@ export async function askModel(request: ModelRequest): Promise<ModelAnswer> {
       const waitMs = request.resend ? nextWaitMs(error) : null
       if (waitMs === null) throw error
       await sleepMs(waitMs, signal)
+      onGrowth?.() // the host's own limit starts anew too
     }
   }
 }

@@ -6,8 +6,8 @@ import {
 } from '../../foundation/llm/llm-reconnect-retry.ts'
 
 const WAITS_MS = [1000, 4000, 15_000]
-/** From the first failure on. */
-const PATIENCE_MS = 60_000
+/** In all. The clock would count the machine's sleep too. */
+const LONGEST_WAIT_MS = 60_000
 
 /** Seconds or a date, as the `Retry-After` header has it. */
 export function parseRetryAfterMs(header: string | undefined): number | undefined {
@@ -21,14 +21,14 @@ export const mayHavePassed = (error: unknown) =>
   isTransientLlmError(error) || (parseHttpStatus(error) >= 500 && !isContextOverflowError(error))
 
 /** Returns a function that gives the wait after each failure of one round, and null when it is time to give up. */
-export function createResendWaits(deadline: number, isPassing = isTransientLlmError) {
+export function createResendWaits(isPassing = isTransientLlmError) {
   const waits = [...WAITS_MS]
-  let giveUpAt: number | undefined
+  let waitedMs = 0
   return (error: unknown): number | null => {
     const ownWait = waits.shift()
     if (ownWait === undefined || !isPassing(error)) return null
     const waitMs = (error as { retryAfterMs?: number }).retryAfterMs ?? ownWait
-    giveUpAt ??= Math.min(deadline, Date.now() + PATIENCE_MS)
-    return Date.now() + waitMs <= giveUpAt ? waitMs : null
+    waitedMs += waitMs
+    return waitedMs <= LONGEST_WAIT_MS ? waitMs : null
   }
 }

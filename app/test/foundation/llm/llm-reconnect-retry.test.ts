@@ -80,6 +80,19 @@ test('a time budget replaces the count and is never overrun by a wait', async ()
   ])
 })
 
+test('the machine’s sleep uses up no time budget, be it during the first request or a wait', async () => {
+  const sleep = () => void vi.setSystemTime(Date.now() + 3_600_000)
+  let calls = 0
+  const attempt = async () => {
+    if (++calls === 1) sleep()
+    if (calls < 3) throw new Error('fetch failed')
+    return 'answer'
+  }
+  const result = runWithLlmReconnectRetry(attempt, { maxWaitMs: 5000, onWait: sleep })
+  await vi.runAllTimersAsync()
+  expect(await result).toBe('answer')
+})
+
 test('returns the first success, and passes on what a retry cannot help', async () => {
   let calls = 0
   const result = runWithLlmReconnectRetry(async () => {
