@@ -118,7 +118,8 @@ function chartRun({ type, title, categories, series }: Chart): ChartRun {
     ...shared,
     type,
     ...(series.length === 1 && { legend: false }),
-    ...(isWhole && { valueAxis: { numberFormat: '#,##0' } }),
+    valueAxis: { ...(isWhole && { numberFormat: '#,##0' }), ...(type === 'bar' && { crossesAt: 'maximum' }) },
+    ...(type === 'bar' && { categoryAxis: { reverseOrder: true } }), // the first on top, as in the table
   })
 }
 
