@@ -19,6 +19,8 @@ const REFERENCES = new RegExp(
 )
 const FORMULAS = /(<(?:\w+:)?(?:f|formula\d?|definedName|sqref)\b[^>]*>)([^<]+)(?=<)/g
 const PLACES = /\s(r|ref|sqref)="([^"]*)"/g
+/** Merged cells, and those that one formula fills together. */
+const FIXED = /^<(\w+:)?(mergeCell|f)\b/
 
 /** What ends right above the new rows takes them in, as a sum or a chart should, but not a heading. */
 function moveReferences(text: string, { sheet, row: first, count }: Gap, isSheet: boolean, grows = true): string {
@@ -70,8 +72,8 @@ export function insertRows(parts: Parts, part: string, gap: Gap) {
   const movePlaces = (xml: string) =>
     xml.replace(PLACES, (whole, name: string, places: string, at: number) => {
       if (/^\d+$/.test(places)) return ` ${name}="${moveRow(Number(places))}"`
-      const isMerged = /<(?:\w+:)?mergeCell$/.test(xml.slice(Math.max(0, at - 20), at))
-      return whole.replace(places, () => moveReferences(places, gap, true, !isMerged))
+      const isFixed = FIXED.test(xml.slice(xml.lastIndexOf('<', at), at))
+      return whole.replace(places, () => moveReferences(places, gap, true, !isFixed))
     })
 
   for (const name of parts.keys())
