@@ -166,6 +166,10 @@ test.each([
   [`declare -A a=([b]=c); a["d"]=e; for k in "\${!a[@]}"; do echo \${a[$k]} > $k; done`, ''],
   ['while IFS=: read -r a b; do cp $a $b; done < <(printf "a:b\\n"; echo a:../c)', '/work/c'],
   [`. <(echo touch ../a); x=1; touch \${x:+../b} $"../c"`, '/work/a /work/b /work/c'],
+  [
+    `p=src:../a; a="b ../c"; touch \${p#*:} \${PWD%"/app"}/b; for f in $a $(echo d ../d); do rm $f; done`,
+    '/work/a /work/b /work/c /work/d',
+  ],
   ['set -- a ../b; shift; for f; do touch $f; done', '/work/b'],
   // The command for documents reads its sources.
   [`${officeCommand()} --input ~/a.docx --input=/x.pdf`, ''],

@@ -68,7 +68,7 @@ export function readCmdLine(text: string, depth = 0): Script {
     loopVariables.add(name)
     const command = /^\s*['`](.*)['`]\s*$/s.exec(set)?.[1]
     const items: Word[] = command
-      ? [[{ kind: 'output', script: readCmdLine(command, level + 1) }]]
+      ? [[{ kind: 'output', script: readCmdLine(command, level + 1), isQuoted: true }]]
       : (readCmdLine(`in ${tree ? `${tree}\\` : ''}${set}`, level + 1)[0]?.words.slice(1) ?? [])
     return { ...emptyStep(), words: [...['for', name, 'in'].map(plainWord), ...items] }
   }

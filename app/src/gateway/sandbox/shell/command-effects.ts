@@ -124,7 +124,8 @@ export function readCommandEffects(text: string, surroundings: Surroundings): Co
     const [first, name, , ...items] = step.words
     if (bareText(first) === 'for') {
       // Without a list it goes through the parameters.
-      variables.set(bareText(name), step.words.length > 2 ? expand(items) : (variables.get('@', shell, input) ?? []))
+      const parameters = () => variables.get('@', shell, piped) ?? []
+      variables.set(bareText(name), step.words.length > 2 ? expandCommand(items, values).flat() : parameters())
       return SILENT
     }
     const readings = expandCommand(step.words, values)

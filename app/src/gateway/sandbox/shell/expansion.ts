@@ -28,10 +28,9 @@ export function expandWord(word: Word, values: Values): string[] {
 /** The readings of a command, each as its words. */
 export function expandCommand(words: Word[], values: Values): string[][] {
   const choices = expandAllBraces(words, values).map((word) => {
-    const [part] = word
-    const isVariable = word.length === 1 && part?.kind === 'variable'
-    if (isVariable && /[@*]\]?$/.test(part.name)) return [expandWord(word, values)] // all at once
-    const isSplit = isVariable && !part.isQuoted
+    const part = word.length === 1 && word[0]?.kind !== 'text' ? word[0] : undefined
+    if (part?.kind === 'variable' && /[@*]\]?$/.test(part.name)) return [expandWord(word, values)] // all at once
+    const isSplit = part?.isQuoted === false
     return expandWord(word, values).map((text) => (isSplit ? text.split(/\s+/) : [text]))
   })
   return sideBySide(choices, values.spend).map((reading) => reading.flat())
@@ -55,16 +54,29 @@ function expandPart(part: WordPart, values: Values): string[] {
   )
 }
 
-/** Of a pattern with wildcards only the new text is looked at. */
 function editValue(value: string, operator: string, what: string, by: string, spend: Values['spend']): string {
   if (value.includes(UNKNOWN)) return value
   if (operator === ':') return value.slice(Number(what) || 0)
+  if (!operator.startsWith('/')) return cutValue(value, operator, what)
+  // Of a pattern with wildcards nobody knows what it meets.
   if (/[*?[]/.test(what)) return by.includes('..') ? UNKNOWN + by : value
-  if (operator.endsWith('#')) return value.startsWith(what) ? by + value.slice(what.length) : value
+  if (operator === '/#') return value.startsWith(what) ? by + value.slice(what.length) : value
   if (operator === '/%') return value.endsWith(what) ? value.slice(0, value.length - what.length) + by : value
   const parts = what ? value.split(what) : [value]
   spend(parts.length * by.length)
   return parts.join(by)
+}
+
+/** `#` cuts from the start, `%` from the end: as little as they can, and doubled as much. */
+function cutValue(value: string, operator: string, what: string): string {
+  const isFromStart = operator.startsWith('#')
+  const mark = what.replace(isFromStart ? /^\*/ : /\*$/, '')
+  if (/[*?[]/.test(mark)) return value
+  const isLast = mark === what ? !isFromStart : isFromStart === (operator.length === 2)
+  const at = isLast ? value.lastIndexOf(mark) : value.indexOf(mark)
+  const end = at + mark.length
+  if (at < 0 || (mark === what && (isFromStart ? at > 0 : end < value.length))) return value
+  return isFromStart ? value.slice(end) : value.slice(0, at)
 }
 
 /** `a{b,c}` is two words. */

@@ -69,8 +69,6 @@ function createReader(text: string, isPowerShell: boolean, depth: number) {
       if (keyword && keyword === end) return false
       if (groupEnd) readGroup(groupEnd, keyword === 'for' || keyword === 'case' ? [word] : [])
       else if (BRANCH_KEYWORDS.includes(keyword)) step.startsBranch = true
-      else if (!isPowerShell && /^\w+\+?=$/.test(bareText(word)) && take(/\(/y))
-        step.words.push(...readArray(bareText(word).replace(/\+?=$/, '')))
       else if (keyword !== '!' && keyword !== '{') step.words.push(word)
       return true
     }
@@ -83,6 +81,13 @@ function createReader(text: string, isPowerShell: boolean, depth: number) {
         const definition = take(/function +([\w-]+)(?: *\(\))?|([\w-]+) *\(\)/y)
         if (definition) step.defines = definition[1] ?? definition[2]
         if (definition || step.words.length > 0) continue
+      }
+      const array = isPowerShell ? null : take(/(\w+)(\+?)=\(/y)
+      if (array) {
+        endStep(';')
+        step.words = readArray(array[1]!, array[2] !== '')
+        endStep(';')
+        continue
       }
       const operator = take(/&&|\|\||\|&?|;;?&?|[&\n()]/y)?.[0]
       if (!operator) {
@@ -105,15 +110,17 @@ function createReader(text: string, isPowerShell: boolean, depth: number) {
     return script
   }
 
-  /** An assignment for each element, as a variable may have many values. */
-  function readArray(name: string): Word[] {
-    const assignments: Word[] = []
+  /** `name=(a b)` gives a variable many values, as `for name in a b` does one after the other. Its keys count too. */
+  function readArray(name: string, isAdded: boolean): Word[] {
+    const words = ['for', name, 'in'].map(plainWord)
+    if (isAdded) words.push([{ kind: 'variable', name: `${name}[@]`, text: '', isQuoted: true }])
     while (!isAtEnd() && !take(/\)/y)) {
       if (take(/\s+|#.*/y)) continue
       const [, key] = take(/\[["']?([^\]"'\n]*)["']?\]=/y) ?? []
-      assignments.push(readUnquoted(plainWord(key === undefined ? `${name}=` : `${name}[${key}]=`), /[\s)]/y))
+      if (key) words.push(plainWord(key))
+      words.push(readUnquoted([], /[\s)]/y))
     }
-    return assignments
+    return words
   }
 
   function readRedirect(step: Step): boolean {
@@ -158,7 +165,7 @@ function createReader(text: string, isPowerShell: boolean, depth: number) {
       if (literal) appendText(word, literal[0] === '\\\n' ? '' : literal[1]!, true)
       else if (coded) appendText(word, decodeCharacters(coded[1]!), true)
       else if (take(/\$?"/y)) readQuoted(word, /"/y)
-      else if (take(/[<>]\(/y)) word.push({ kind: 'output', script: nested(() => readScript(')')) })
+      else if (take(/[<>]\(/y)) word.push({ kind: 'output', script: nested(() => readScript(')')), isQuoted: true })
       else if (!readExpansion(word, false)) appendText(word, take(/[\w.-]+/y)?.[0] ?? takeCharacter(), false)
     }
     return word
@@ -178,27 +185,28 @@ function createReader(text: string, isPowerShell: boolean, depth: number) {
     if (variable) word.push({ kind: 'variable', name: variable[1]!, text: variable[0], isQuoted })
     // Arithmetic, a length and the shell's own counters: some number.
     else if (take(/\$\(\((?:[^()$`]|\$(?!\()|\([^()$`]*\))*\)\)|\$\{#\w*\}|\$[$?!#]/y)) appendText(word, '0', true)
-    else if (take(/\$\(/y)) word.push({ kind: 'output', script: nested(() => readScript(')')) })
+    else if (take(/\$\(/y)) word.push({ kind: 'output', script: nested(() => readScript(')')), isQuoted })
     else if (take(/\$\{/y)) readBracedVariable(word, isQuoted)
     else if (take(/`/y)) {
       const line = take(/((?:\\.|[^`\\])*)`?/sy)![1]!.replace(/\\([$`\\])/g, '$1')
-      word.push({ kind: 'output', script: nested(() => createReader(line, isPowerShell, depth).readScript()) })
+      word.push({
+        kind: 'output',
+        script: nested(() => createReader(line, isPowerShell, depth).readScript()),
+        isQuoted,
+      })
     } else return false
     return true
   }
 
   function readBracedVariable(word: Word, isQuoted: boolean) {
     take(/env:|!(?=\w+\[[@*])/iy)
-    const [, name = '', operator = ''] = take(/([\w@*]*(?:\[[\w@*]*\])?)(:?[-=+]|##?|\/[/#%]?|:)?/y)!
-    // Any other cut from a value, as in `${file%.txt}`, leaves it in its folder.
-    const leavesFolder = sees(/%%?\/[^}]/y) // `${path%/*}`
+    const [, name = '', operator = ''] = take(/([\w@*]*(?:\[[\w@*]*\])?)(:?[-=+]|##?|%%?|\/[/#%]?|:)?/y)!
     const what = nested(() => readUnquoted([], operator.startsWith('/') ? /[/}]/y : /\}/y))
     const by = take(/\//y) ? nested(() => readUnquoted([], /\}/y)) : []
     take(/\}/y)
     if (operator.endsWith('+')) return void word.push(...what)
     const edit = operator ? { operator, what, by } : undefined
     word.push({ kind: 'variable', name, text: `\${${name}}`, isQuoted, edit })
-    if (leavesFolder) appendText(word, '/..', true)
   }
 
   return { readScript, readQuoted }

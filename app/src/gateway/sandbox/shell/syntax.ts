@@ -7,11 +7,11 @@ export type WordPart =
   /** `text` is how it was written. */
   | { kind: 'variable'; name: string; text: string; isQuoted: boolean; edit?: Edit }
   /** What these commands print. */
-  | { kind: 'output'; script: Script }
+  | { kind: 'output'; script: Script; isQuoted: boolean }
 
 export type Word = WordPart[]
 
-/** What is made of the value: `${name:-what}`, `${name:2}`, `${name#what}`, `${name/what/by}`. */
+/** What is made of the value: `${name:-what}`, `${name:2}`, `${name%what}`, `${name/what/by}`. */
 export interface Edit {
   operator: string
   what: Word
