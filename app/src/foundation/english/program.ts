@@ -83,6 +83,7 @@ export const PROGRAM_PHRASES: Phrases = {
   'zolvar-core 已退出': 'zolvar-core has ended',
   'zolvar-core 超时': 'zolvar-core timed out',
   会话账本打不开: 'The store of conversations can’t be opened',
+  磁盘已满: 'the disk is full',
   会话账本的一部分已损坏: 'A part of the store of conversations is damaged',
   '会话账本被别的程序换成了另一个文件（{}）':
     'Another program has put another file in the place of the store of conversations ({})',

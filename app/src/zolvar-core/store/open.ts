@@ -3,6 +3,7 @@ import path from 'node:path'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { isSqliteDamage } from '../../foundation/base/file-lock.ts'
 import { fileStamp } from '../../foundation/base/file-stamp.ts'
+import { hasRoom } from '../../foundation/base/has-room.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { keepDamagedCopy } from '../../foundation/home/damaged-file.ts'
 import { LEDGER_ADVICE, LEDGER_FILE } from '../../foundation/home/user-data-dir.ts'
@@ -41,7 +42,8 @@ function openLedger(file: string) {
     return openDatabase(file, MIGRATIONS)
   } catch (error) {
     const advice = isSqliteDamage(error) ? `。文件已损坏，副本在 ${keepDamagedCopy(file)}。${LEDGER_ADVICE}` : ''
-    throw new Error(`会话账本打不开（${file}）：${messageOf(error)}${advice}`, { cause: error })
+    const reason = hasRoom(path.dirname(file)) ? messageOf(error) : '磁盘已满' // SQLite speaks of an I/O error
+    throw new Error(`会话账本打不开（${file}）：${reason}${advice}`, { cause: error })
   }
 }
 

@@ -2,12 +2,13 @@
 import { existsSync, realpathSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect } from 'vitest'
-import { confinedBrowser, testConfined } from '../../fixtures/desktop/confined-browser.ts'
+import { confinedBrowser } from '../../fixtures/desktop/confined-browser.ts'
+import { testWithMounts } from '../../fixtures/files/small-disk.ts'
 import { writeFiles } from '../../fixtures/files/write-files.ts'
 import { until } from '../../fixtures/waiting.ts'
 import { ENGINES, startBrowserDesk } from '../browser/browser-steps.ts'
 
-testConfined(
+testWithMounts(
   'a browser that sees no hidden folder shows the window, and the agent can load files up and down',
   async () => {
     const { app, on } = await startBrowserDesk([], {

@@ -17,6 +17,7 @@ import type { AppWindow, ContentHandler, WindowEvents } from '../../../src/servi
 import { CALL_BINDING, ORIGIN, WORLD_BINDING, WORLD_OBJECT } from '../../../src/services/shell/wire.ts'
 import { createDesktopUser } from '../../fixtures/desktop/desktop-program.ts'
 import { skipWithoutBrowser } from '../../fixtures/desktop/needs-browser.ts'
+import { smallDisk, testWithMounts } from '../../fixtures/files/small-disk.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
 import { isRunning } from '../../fixtures/processes.ts'
 import { WAIT_LIMIT_MS } from '../../fixtures/time-limits.ts'
@@ -47,15 +48,19 @@ const content: ContentHandler = async (request) =>
 const next = <E extends keyof WindowEvents>(window: AppWindow, event: E) =>
   new Promise<WindowEvents[E]>((resolve) => window.on(event, (...details) => resolve(details)))
 
-function startShell(browser?: string) {
-  skipWithoutBrowser()
-  const user = createDesktopUser(tempDir())
-  for (const name of ['DISPLAY', 'WAYLAND_DISPLAY', 'LANG', 'LC_ALL']) vi.stubEnv(name, undefined)
-  vi.stubEnv('HOME', user.home)
-  vi.stubEnv('ZOLVAR_BROWSER', browser ?? user.browser)
+function createUser(home = tempDir()) {
+  const user = createDesktopUser(home)
   // Left by a browser that was cut off when the computer had another name.
   mkdirSync(join(user.userData, 'browser'))
   symlinkSync('former-name-1', join(user.userData, 'browser/SingletonLock'))
+  return user
+}
+
+function startShell(browser?: string, user = createUser()) {
+  skipWithoutBrowser()
+  for (const name of ['DISPLAY', 'WAYLAND_DISPLAY', 'LANG', 'LC_ALL']) vi.stubEnv(name, undefined)
+  vi.stubEnv('HOME', user.home)
+  vi.stubEnv('ZOLVAR_BROWSER', browser ?? user.browser)
   const failure = Promise.withResolvers<Error>()
   const size = { width: 800, height: 600 }
   const log = { info() {}, warn() {}, error() {} }
@@ -241,6 +246,27 @@ test('a crashed page is reloaded, a killed browser comes back as it was set, and
   const all = [first, second].flatMap(({ pids }) => ['browser', 'renderer', 'GPU'].flatMap(pids))
   await waitFor(() => expect(all.filter(isRunning)).toEqual([]))
   expect(existsSync(join(home, '.config')), 'a profile of the user’s own browser').toBe(false)
+})
+
+testWithMounts('what was typed and chosen is back after a start on a full disk', async () => {
+  const disk = smallDisk()
+  const user = createUser(disk.folder)
+  async function visit<T>(work: (started: ReturnType<typeof startShell>) => Promise<T>) {
+    const started = startShell(undefined, user)
+    if (started.window.state.loading) await next(started.window, 'loaded')
+    const result = await work(started)
+    await started.shell.quit()
+    return result
+  }
+  await visit(async ({ connect }) => {
+    const { page } = await connect()
+    await page.evaluate(() => localStorage.setItem('draft', 'half a question'))
+  })
+  const read = () => visit(({ window }) => window.readStored('draft'))
+  disk.fill()
+  expect(await read()).toBe(null)
+  disk.free()
+  expect(await read()).toBe('half a question')
 })
 
 test('a page that no longer answers is reported, with the figures of its process, and can be ended', async () => {

@@ -2,17 +2,20 @@
 
 import {
   cpSync,
+  existsSync,
   lstatSync,
   mkdirSync,
   mkdtempSync,
   readlinkSync,
   realpathSync,
+  renameSync,
   rmSync,
   statfsSync,
   symlinkSync,
 } from 'node:fs'
 import { hostname } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
+import { hasRoom } from '../../../foundation/base/has-room.ts'
 import { readJsonFile, writeJsonFile } from '../../../foundation/base/json-file.ts'
 import { fieldsOf } from '../../../foundation/base/unknown-value.ts'
 import type { Size } from '../shell.ts'
@@ -86,9 +89,26 @@ function placeProfile(profileDir: string): string {
   return realpathSync(profileDir)
 }
 
+/**
+ * The pages' storage, with what was typed and chosen. Where the browser can't write, it puts an empty one in its place: it
+ * then gets none, and this one is back with the first start that has room.
+ */
+function keepStorage(profile: string) {
+  const storage = join(profile, 'Default', 'Local Storage')
+  const kept = `${storage} (kept)`
+  const isKept = existsSync(kept)
+  if (!hasRoom(profile)) {
+    if (!isKept && existsSync(storage)) renameSync(storage, kept)
+  } else if (isKept) {
+    rmSync(storage, { recursive: true, force: true })
+    renameSync(kept, storage)
+  }
+}
+
 /** At every start: the browser rewrites the file as it ends. Answers the real path. */
 export function prepareProfile(profileDir: string): string {
   const place = placeProfile(profileDir)
+  keepStorage(place)
   const file = join(place, 'Default', 'Preferences')
   mkdirSync(dirname(file), { recursive: true, mode: 0o700 })
   const stored = fieldsOf(readJsonFile(file))
