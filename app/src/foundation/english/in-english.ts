@@ -16,9 +16,10 @@ export const reportInEnglish = createTranslator(...REPORT_TABLES)
 export const stepInEnglish = createTranslator(STEP_PHRASES, ...REPORT_TABLES)
 
 const STAND_IN_RE = /^(?:调用失败：|执行失败：|上一轮没有).*|(?:^|\n\n)本轮 Agent 已执行.*/s
-const CLOSING_LINE_RE =
-  /(?:^|\n)(?:(?:——)?（.*）|> ⚠️ \*\*完成验收.*)$|(?:^|\n)(?:上一轮没有收尾.*|已停止生成。)(?=\n|$)/
+const CLOSING_LINE_RE = /((?:^|\n)(?:——)?)((?:（.*）|> ⚠️ \*\*完成验收.*)$|(?:上一轮没有收尾.*|已停止生成。)(?=\n|$))/
 
 /** A stored reply is the model's own text, unless the program has written one in its place, or closed it with a note. */
 export const replyInEnglish = (reply: string) =>
-  reply.replace(STAND_IN_RE, stepInEnglish).replace(CLOSING_LINE_RE, reportInEnglish)
+  reply
+    .replace(STAND_IN_RE, stepInEnglish)
+    .replace(CLOSING_LINE_RE, (_, lead: string, note: string) => lead + reportInEnglish(note))

@@ -47,6 +47,11 @@ test.for([
     '好了\n\n> ⚠️ **Completion check**: The changed files still have errors, which may be older than this turn (1 in all, the first: a.ts:3 no such).',
   ],
   [replyInEnglish, '密码必填\n（已停止）', '密码必填\n(Stopped)'],
+  [
+    replyInEnglish,
+    '密码必填\n\n——（模型的回答被截断，没有写完。发送「继续」可以接着写，或换一个模型）',
+    '密码必填\n\n——(The answer was cut off. Send “go on” to have the rest, or pick another model)',
+  ],
   [replyInEnglish, '密码必填\n\n已停止生成。\n\n其他', '密码必填\n\nStopped.\n\n其他'],
   [
     replyInEnglish,
