@@ -6,6 +6,7 @@ export const CHAT_LABELS = {
   chat_user: ['你', 'You'],
   chat_assistant: ['Zolvar Agent', 'Zolvar Agent'],
   chat_answered: ['Zolvar Agent 已回复：%s', 'Zolvar Agent has answered: %s'],
+  chat_asks: ['Zolvar Agent 在等你回答：%s', 'Zolvar Agent waits for your answer: %s'],
   chat_no_model: [
     '尚未配置可用模型，请前往「模型设置」添加自定义模型，或在「供应商」中添加接口并启用模型。',
     'No model is set up yet. Add your own in the model settings, or add a supplier and enable its models.',

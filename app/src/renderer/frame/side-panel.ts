@@ -165,6 +165,12 @@ export function initSidePanel(table: readonly Pane[]) {
   bindArrowKeys($('side-rail'))
   $('workspace-panel-btn').addEventListener('click', () => toggleSidePanelTab(selectedTab))
   $('side-panel-maximize').addEventListener('click', () => applySidePanelMaximizedState(!maximized))
+  // Tab belongs to the terminal and the editor.
+  panel().addEventListener('keydown', (event) => {
+    if (event.key !== 'F6') return
+    event.preventDefault()
+    railButtonOf(selectedTab).focus()
+  })
   panel().addEventListener('transitionend', ({ target, propertyName }) => {
     if (target === panel() && propertyName === 'width') completeClose()
   })

@@ -1,4 +1,4 @@
-// Passing notices: toasts in the page, and the system's notification with a toast to fall back on.
+// Passing notices: toasts in the page, a line that is only heard, and the system's notification with a toast to fall back on.
 
 import { oneLine } from '../../foundation/base/unknown-value.ts'
 import { bridge } from '../core/bridge.ts'
@@ -70,6 +70,9 @@ export function showLastingToast(title: string, content: Html, onButton: (button
     else if (button) onButton(button)
   })
 }
+
+/** For a screen reader alone, of what others see appear. The same text a second time is heard again. */
+export const speakNotice = (text: string) => $('spoken-notice').replaceChildren(text)
 
 export async function showTrayBalloon(fullTitle: string, fullBody = '', variant?: ToastOptions['variant']) {
   const title = fullTitle.slice(0, 64) || t('app_title')

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import type { ScriptedAnswer } from '../../fixtures/agent/model-service.ts'
 import { startDesktop } from '../../fixtures/desktop/desktop.ts'
@@ -8,6 +9,9 @@ import { answered, newChat, send, started, view, viewedSession } from '../sessio
 import { toasts } from '../turn/turn-steps.ts'
 
 const call = (name: string, args: object): ScriptedAnswer => ({ toolCalls: [{ name, args }] })
+
+/** By a screen reader, wherever its user is. */
+const heard = (page: Page, text: string) => page.getByRole('status').getByText(text).waitFor()
 
 test('a clarify card waits across a switch, answers the model, and goes with a stopped turn', async () => {
   const options = Array.from({ length: 8 }, (_, at) => ({
@@ -21,6 +25,7 @@ test('a clarify card waits across a switch, answers the model, and goes with a s
   const card = page.locator('.agent-clarify-card')
   await started(page)
   await send(page, '问我')
+  await heard(page, 'Zolvar Agent 在等你回答：选哪个？')
   await card.getByRole('button', { name: '确认选择' }).click()
   expect(await card.locator('.agent-clarify-preview pre').textContent()).toBe('two()')
   await card.getByRole('cell', { name: '方案3' }).last().click()
@@ -61,6 +66,7 @@ test('the sandbox asks on a card that names the place, and does as it is told', 
   await page.evaluate(`zolvia.setPermissions({ sandboxMode: 'read-only' })`)
 
   await send(page, '写')
+  await heard(page, 'Zolvar Agent 在等你回答：Agent 想执行一次写文件操作')
   const words = await card.innerText()
   expect(words).toContain(`涉及：${file.replace('\u202E', '\\u{202e}')}`)
   expect(words).toContain(`该位置：${workspace}`)

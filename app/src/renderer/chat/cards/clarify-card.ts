@@ -6,7 +6,7 @@ import { currentSessionId, getSessionAbortSignal } from '../../sessions/chat-sta
 import { motionMs } from '../../ui/dom.ts'
 import { t } from '../../ui/i18n.ts'
 import { elementOf, html } from '../../ui/markup.ts'
-import { showTrayBalloon } from '../../ui/toast.ts'
+import { showTrayBalloon, speakNotice } from '../../ui/toast.ts'
 import { focusChatInput } from '../focus-input.ts'
 import { scrollChatToBottom } from '../scroll/pin.ts'
 
@@ -167,11 +167,14 @@ export function showClarifyInBubble(bubble: Element | null, args: Record<string,
   }
   openCards.set(card, sessionId)
   bubble?.append(card)
+  const question = card.querySelector('.agent-clarify-question')!.textContent
   const isInView = sessionId === currentSessionId
-  if (isInView) scrollChatToBottom()
+  if (isInView) {
+    scrollChatToBottom()
+    speakNotice(t('chat_asks', question))
+  }
   // The model does not wait for ever.
-  if (!isInView || !document.hasFocus())
-    void showTrayBalloon(t('chat_clarify_question'), card.querySelector('.agent-clarify-question')!.textContent, 'warn')
+  if (!isInView || !document.hasFocus()) void showTrayBalloon(t('chat_clarify_question'), question, 'warn')
 
   const signal = getSessionAbortSignal(sessionId)
   if (signal?.aborted) stop()

@@ -16,7 +16,7 @@ import { sessionListTitle } from '../../sessions/list/session-title.ts'
 import { $ } from '../../ui/dom.ts'
 import { type LabelKey, shownReport, t } from '../../ui/i18n.ts'
 import { elementOf, html } from '../../ui/markup.ts'
-import { showAgentToast, showTrayBalloon } from '../../ui/toast.ts'
+import { showAgentToast, showTrayBalloon, speakNotice } from '../../ui/toast.ts'
 
 const DETAIL_MAX_CHARS = 4000
 const FEEDBACK_MS = 6000
@@ -81,12 +81,10 @@ function buildSandboxApprovalCard(request: Partial<SandboxQuestion>, conversatio
     ${path && html`<p class="sandbox-approval-path">${t('approval_path')}<code>${path}</code></p>`}
     ${covers.length > 0 && html`<p class="sandbox-approval-path">${t('approval_place')}${covers.map((folder) => html`<code>${folder}</code> `)}</p>`}
     ${holdsFor === 'turn' && html`<p class="sandbox-approval-path">${t('approval_holds_turn')}</p>`}
-    <div class="sandbox-approval-foot">
-      <p class="sandbox-approval-note">${holdsFor ? t('approval_note_once') : t('approval_note', allowed)}</p>
-      <div class="sandbox-approval-actions">
-        <button type="button" class="btn" data-decision="deny">${t('approval_deny')}</button>
-        <button type="button" class="btn btn-primary" data-decision="allow">${t(holdsFor ? 'approval_allow_once' : 'approval_allow')}</button>
-      </div>
+    <p class="sandbox-approval-note">${holdsFor ? t('approval_note_once') : t('approval_note', allowed)}</p>
+    <div class="sandbox-approval-actions">
+      <button type="button" class="btn" data-decision="deny">${t('approval_deny')}</button>
+      <button type="button" class="btn btn-primary" data-decision="allow">${t(holdsFor ? 'approval_allow_once' : 'approval_allow')}</button>
     </div>
   </section>`)
 }
@@ -103,7 +101,9 @@ function askSandboxApproval(request: Partial<SandboxQuestion>, conversation: str
   const card = buildSandboxApprovalCard(request, conversation)
   host.prepend(card) // the host grows upwards: no card moves away from under the pointer, with a new one in its place
   host.hidden = false
-  if (!document.hasFocus()) void showTrayBalloon(card.ariaLabel ?? '', conversation, 'warn') // silence is a refusal
+  const title = card.ariaLabel ?? ''
+  speakNotice(t('chat_asks', title))
+  if (!document.hasFocus()) void showTrayBalloon(title, conversation, 'warn') // silence is a refusal
   return new Promise<boolean>((resolve) => {
     for (const button of card.querySelectorAll('button'))
       button.addEventListener('click', ({ detail: clicks }) => {

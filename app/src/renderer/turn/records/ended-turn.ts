@@ -14,9 +14,8 @@ import type { ViewMessage, ViewMessageMeta } from '../../sessions/chat-state.ts'
 import { canMutateViewMessages, isSessionBusy, messages } from '../../sessions/chat-state.ts'
 import { invalidateSessionMessageCache } from '../../sessions/message-cache.ts'
 import { STOPPED_THOUGHT } from '../../trace/trace-view.ts'
-import { $ } from '../../ui/dom.ts'
 import { t } from '../../ui/i18n.ts'
-import { replyPreviewText } from '../../ui/toast.ts'
+import { replyPreviewText, speakNotice } from '../../ui/toast.ts'
 import { getSessionContextHelpers } from '../prepare/completion-messages.ts'
 import type { LoopPartialResult, SendTurnState } from '../turn-state.ts'
 import { saveAgentPlanState, saveAgentRunState, saveAssistantTraceRecord, storeViewMessage } from './run-records.ts'
@@ -82,7 +81,7 @@ export function showAssistantMessage({ sessionId, reply }: EndedReply, message: 
   // A switch back may have read it from the ledger already, and drawn it beside the run's own bubble.
   if (message.id && messages.at(-1)?.id === message.id) renderChatFromMessages({ forceScroll: false })
   else messages.push(message)
-  $('chat-answered').textContent = t('chat_answered', replyPreviewText(reply))
+  speakNotice(t('chat_answered', replyPreviewText(reply)))
   return true
 }
 
