@@ -95,7 +95,7 @@ const defaults = {
   sharedMemoryEntryMaxChars: 600,
   sharedMemoryConsolidateBatch: 40,
   sharedMemoryConsolidateIntervalMs: 21600000,
-  skillTotalCount: 12,
+  skillTotalCount: 14, // all that come with the program: a turn of a new user has nothing to choose from
   skillRecallSemanticMin: 0.32,
   skillRecallKeywordMin: 0.12,
   toolRecallSemanticMin: 0.32,

@@ -1,12 +1,11 @@
 // Puts the skills that come with the program into the agent home, where they are found like all others.
-import { existsSync, globSync, readFileSync } from 'node:fs'
-import { createRequire } from 'node:module'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { pathToFileURL } from 'node:url'
 import { APP_ROOT } from '../../foundation/base/app-root.ts'
 import { atomicWriteFileSync } from '../../foundation/base/atomic-file.ts'
 import { zolvarSkillsDir } from '../../foundation/home/agent-home.ts'
 import { officeCommand, officeTempDir, runtimeCommand } from '../office/command.ts'
+import { SKILL_FILE } from './scanner.ts'
 
 /** A file without this line is the user's. */
 const FOLLOWS_PROGRAM = '<!-- 这份技能随 Zolvar Agent 更新。想自己改，就删掉这一行：以后不再覆盖。 -->'
@@ -18,9 +17,10 @@ export function placePreinstalledSkills() {
     office: officeCommand(),
     node: runtimeCommand(),
     temp: officeTempDir(),
-    sharp: pathToFileURL(createRequire(import.meta.url).resolve('sharp')).href,
+    sharp: import.meta.resolve('sharp'),
   }
-  for (const file of globSync('**/SKILL.md', { cwd: source })) {
+  const files = readdirSync(source, { recursive: true, encoding: 'utf8' })
+  for (const file of files.filter((name) => name.endsWith(SKILL_FILE))) {
     const text = readFileSync(join(source, file), 'utf8').replace(/\{\{(\w+)\}\}/g, (all, name) => places[name] ?? all)
     const [target, wanted] = [join(zolvarSkillsDir(), file), `${text}\n${FOLLOWS_PROGRAM}\n`]
     const present = existsSync(target) ? readFileSync(target, 'utf8') : FOLLOWS_PROGRAM

@@ -53,7 +53,10 @@ export const skillRootsOf = ({ userData, workspacePath }: SkillPlace) => [
   ...new Set(filterAccessibleSkillRoots(getScanRoots(userData, workspacePath)).map((root) => resolve(root))),
 ]
 
-/** Sorted by name. Of two with one name the workspace's comes first: the other may be an old copy of it. */
+/**
+ * Sorted by name, though not as people would: their order takes longer to load than all the files. Of two with one name the
+ * workspace's comes first: the other may be an old copy of it.
+ */
 export async function scanSkillFiles(place: SkillPlace): Promise<ScannedSkill[]> {
   const roots = skillRootsOf(place)
   const ofWorkspace = workspaceSkillsDir(place.workspacePath)
@@ -77,11 +80,13 @@ export async function scanSkillFiles(place: SkillPlace): Promise<ScannedSkill[]>
   const found = (await Promise.all(roots.map((root) => walk(root, root, 0)))).flat()
   const once = [...Map.groupBy(found, ({ entry }) => entry.dir).values()].map(([first]) => first!)
   const rankOf = ({ entry }: ScannedSkill) => (entry.ofWorkspace ? 0 : 1)
-  return once.sort((a, b) => compareNames(a.entry.name, b.entry.name) || rankOf(a) - rankOf(b))
+  const isBefore = (a: ScannedSkill, b: ScannedSkill) => Number(a.entry.name < b.entry.name)
+  return once.sort((a, b) => isBefore(b, a) - isBefore(a, b) || rankOf(a) - rankOf(b))
 }
 
 export async function scanSkills(place: SkillPlace) {
-  const skills = (await scanSkillFiles(place)).map(({ entry }) => entry)
+  const scanned = await scanSkillFiles(place)
+  const skills = scanned.map(({ entry }) => entry).sort((a, b) => compareNames(a.name, b.name))
   return { roots: skillRootsOf(place), skills, domains: SKILL_DOMAINS }
 }
 

@@ -276,7 +276,7 @@ test('more skills than fit are recalled by the query, and a failed recall says s
   expect(await blockOf(' ', async () => ({}))).toBe('')
   const fallback = await blockOf('lamp', () => Promise.reject(new Error()))
   expect(fallback).toMatch(/^召回失败 · 已启用降级】[^#]+### 技能：s01\n/)
-  expect(fallback.match(/### 技能/g)).toHaveLength(12)
+  expect(fallback.match(/### 技能/g)).toHaveLength(14)
 
   // The program's own skills don't push out the user's.
   const mixed = all.map((one, at) => ({ ...one, builtin: at < 10 }))
@@ -285,5 +285,5 @@ test('more skills than fit are recalled by the query, and a failed recall says s
   const own = 's10 s11 s12 s13 s14 s15 s16 s17 s18 s19'
   expect(namesIn(await blockOf('lamp', recalled, mixed))).toBe(`${own} s07`)
   expect(namesIn(await blockOf(' ', recalled, mixed))).toBe(own)
-  expect(namesIn(await blockOf('lamp', () => Promise.reject(new Error()), mixed))).toBe(`${own} s01 s02 s03`)
+  expect(namesIn(await blockOf('lamp', () => Promise.reject(new Error()), mixed))).toBe(`${own} s01 s02 s03 s04`)
 })

@@ -81,6 +81,7 @@ test('skills are made, installed, read, changed and deleted, in the page and by 
   await page.evaluate((path) => zolvia.setLocalWorkspace?.(path), app.project)
   await page.keyboard.press('Escape')
   await page.keyboard.press('Alt+K')
+  await page.click('#skills-tabs [data-category=user]')
   await page.locator(`[data-delete="${folder('Juice copy')}"]`).click()
   await page.click('.question [data-answer=ok]')
   await until(() => existsSync(folder('Juice copy'))).toBe(false)
