@@ -73,9 +73,12 @@ export function findPackageFile(folder: string, file: string): string | undefine
 /** Where a Python project keeps its interpreter, its packages and its tools. */
 export const PYTHON_ENVIRONMENTS = ['.venv', 'venv']
 
-export function findPythonTool(root: string, name: string): string | undefined {
+/** Of the nearest environment that has it: beside the file, in the folder itself, or above. */
+export function findPythonTool(path: string, name: string): string | undefined {
   const program = process.platform === 'win32' ? `Scripts/${name}.exe` : `bin/${name}`
-  return PYTHON_ENVIRONMENTS.map((dir) => join(root, dir, program)).find(isFile)
+  return foldersUpFrom(resolve(path))
+    .flatMap((folder) => PYTHON_ENVIRONMENTS.map((dir) => join(folder, dir, program)))
+    .find(isFile)
 }
 
 /** The project's own TypeScript, else the one that comes with this program. */

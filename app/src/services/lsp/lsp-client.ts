@@ -9,7 +9,7 @@ import { fieldsOf, listOf, textOf } from '../../foundation/base/unknown-value.ts
 import { LONGEST_TIMER_MS, withTimeout } from '../../foundation/base/with-timeout.ts'
 import { findFilesWithWord } from '../files/search.ts'
 import { identifierAt, lineOf } from '../files/symbol-text.ts'
-import { type LspDiagnostic, missesPackage } from './diagnostic.ts'
+import { type LspDiagnostic, missesPackage, withoutPackageErrors } from './diagnostic.ts'
 import {
   buildInitializeOptions,
   findPythonTool,
@@ -123,7 +123,8 @@ export class LspClient {
   private connection?: ServerConnection
   private initPromise?: Promise<ServerConnection>
   private lastConfigurationAt = -Infinity
-  private toldPython?: string
+  /** The interpreter that knows the packages of the file that was checked last. */
+  private python?: string
   private tellsVersions = false
   /** Checks follow each other: those of saved files go by what is on the disk, those of the editor by its text. */
   private readonly inOrder = createKeyedQueue()
@@ -136,6 +137,7 @@ export class LspClient {
     this.workspaceRoot = workspaceRoot
     this.serverKey = serverKey
     this.userDataPath = userDataPath
+    this.python = findPythonTool(workspaceRoot, 'python')
     this.log = limitedLog(log)
   }
 
@@ -278,16 +280,12 @@ export class LspClient {
     this.lastConfigurationAt = performance.now()
     if (this.serverKey !== 'python') return listOf(items).map(() => ({}))
     const analysis = pythonAnalysisSettings(this.userDataPath)
-    this.toldPython = this.pythonPath()
     return listOf(items).map((item) => {
       const section = textOf(fieldsOf(item).section).toLowerCase()
-      if (section === 'python') return { analysis, pythonPath: this.toldPython }
+      if (section === 'python') return { analysis, pythonPath: this.python }
       return (section === 'python.analysis' && analysis) || {}
     })
   }
-
-  /** The interpreter that knows the project's packages. */
-  private pythonPath = () => findPythonTool(this.workspaceRoot, 'python')
 
   private onNotification(method: string, { message, uri, version, diagnostics }: Record<string, unknown>) {
     if (method === 'window/logMessage' && message) this.onLogMessage(textOf(message))
@@ -298,7 +296,7 @@ export class LspClient {
     // Without one, a server that tells them speaks of the document that an earlier check has closed.
     if (hasVersion ? version !== document.version : this.tellsVersions) return
     this.tellsVersions ||= hasVersion
-    document.diagnostics = listOf(diagnostics).map(normalizeDiagnostic)
+    document.diagnostics = withoutPackageErrors(listOf(diagnostics).map(normalizeDiagnostic), this.python)
     if (document.diagnostics.length) this.log(`[lsp] diag ${document.diagnostics.length} 条 ← ${fileKey(path)}`)
     for (const wait of document.waits) wait.onPublished()
   }
@@ -371,7 +369,8 @@ export class LspClient {
     // The server watches over an open document by itself, and would not even answer.
     if (!keep && open && this.mayStaySilent(open) && open.cleanText === request.text && open.text === request.text)
       return []
-    await this.lookForImportsAnew(server, request.absPath)
+    await this.usePythonOf(server, request.absPath)
+    this.lookForImportsAnew(request.absPath)
     const document = this.sendDocument(server, request, keep)
     if (keep) document.unsavedText = request.isUnsaved ? request.text : undefined
     const isBrief = !keep && this.mayStaySilent(document) // a turn may be waiting for it
@@ -386,13 +385,18 @@ export class LspClient {
     }
   }
 
+  /** Each part of a repository may have an environment of its own. */
+  private async usePythonOf(server: ServerConnection, absPath: string) {
+    const python = findPythonTool(absPath, 'python')
+    if (this.serverKey !== 'python' || python === this.python) return
+    this.python = python
+    server.notify('workspace/didChangeConfiguration', { settings: {} })
+    await this.waitUntilConfigured()
+  }
+
   /** The package may be installed by now, in a folder that nobody watches. */
-  private async lookForImportsAnew(server: ServerConnection, absPath: string) {
+  private lookForImportsAnew(absPath: string) {
     if (!this.unresolvedFiles.delete(fileKey(absPath))) return
-    if (this.serverKey === 'python' && this.toldPython !== this.pythonPath()) {
-      server.notify('workspace/didChangeConfiguration', { settings: {} })
-      await this.waitUntilConfigured()
-    }
     this.toldFiles.delete(fileKey(absPath))
     this.noteFileChange(absPath)
   }

@@ -131,22 +131,41 @@ test('an import is found once its module is written, by a tool or by a command, 
   expect(await inEditor('b.ts', importing), 'the editor has its own text back').toEqual(['2305'])
 })
 
-test('the packages of a project’s own Python environment are known, also of one that is made later', async () => {
-  const { root, errorsIn } = openProject({ 'main.py': 'import flaskish\n' })
+test('packages are looked for in the nearest Python environment, and no error as long as there is none', async () => {
+  const { gateway, root, errorsIn } = openProject({
+    'backend/app/main.py': 'import flaskish\nfrom .gone import x\nprint(nowhere)\n',
+    'worker/main.py': 'import queueish, backend.app.main\n',
+  })
   installCheckers(root, 'pyright')
-  expect(await errorsIn('main.py')).toEqual(['main.py reportMissingImports'])
-  writeFiles(join(root, '.venv'), {
-    'packages/flaskish/__init__.py': '',
-    'paths.json': JSON.stringify({ path: [join(root, '.venv/packages')], prefix: '/' }),
-    'bin/python': `#!/bin/sh
+  const files = ['backend/app/main.py', 'worker/main.py'] as const
+  await errorsIn(...files)
+  const found = await gateway.invokeRpc('workspace.diagnostics_store', {})
+  expect(found.ok && found.problems.map(({ severity, line }) => `${severity} ${line}`)).toEqual([
+    'error 2',
+    'error 3',
+    'warning 1',
+    'warning 1',
+  ])
+
+  const python = `#!/bin/sh
 case "$*" in
   *version_info*) echo '[3, 12, 0, "final", 0]' ;;
   *) cat "$(dirname "$0")/../paths.json" ;;
 esac
-`,
-  })
-  chmodSync(join(root, '.venv/bin/python'), 0o755)
-  await waitFor(async () => expect(await errorsIn('main.py')).toEqual([]))
+`
+  for (const [folder, name] of [
+    ['backend/.venv', 'flaskish'],
+    ['worker/venv', 'queueish'],
+  ] as const) {
+    const environment = join(root, folder)
+    const paths = JSON.stringify({ path: [join(environment, 'packages')], prefix: '/' })
+    writeFiles(environment, { [`packages/${name}/__init__.py`]: '', 'paths.json': paths, 'bin/python': python })
+    chmodSync(join(environment, 'bin/python'), 0o755)
+  }
+  for (const _ of [1, 2]) {
+    expect(await errorsIn(files[0])).toEqual(['main.py reportMissingImports', 'main.py reportUndefinedVariable'])
+    expect(await errorsIn(files[1])).toEqual([])
+  }
 })
 
 test('checkers stand in for a missing server, and one that fails keeps what it found', async () => {

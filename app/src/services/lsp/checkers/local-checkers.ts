@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { isFile } from '../../../foundation/base/is-file.ts'
 import { writeJsonFile } from '../../../foundation/base/json-file.ts'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
+import { withoutPackageErrors } from '../diagnostic.ts'
 import { findPythonTool, pythonAnalysisSettings, type ServerKey } from '../language-registry.ts'
 import { foldersUpFrom } from '../paths.ts'
 import { isSetUpFor } from '../project-roots.ts'
@@ -22,6 +23,7 @@ import {
   targetArgument,
 } from './findings.ts'
 import {
+  type OutputReader,
   parseCargoJsonMessages,
   parseGoVetOutput,
   parsePyrightJsonOutput,
@@ -94,25 +96,25 @@ export function createLocalCheckers(userDataPath: string) {
   }
 
   function runPyright(form: 'json' | 'text', target: string, options: ProcessOptions) {
-    const python = findPythonTool(options.cwd, 'python') // without it every import of a package is an error
+    const python = findPythonTool(target, 'python')
     const interpreter = python ? ['--pythonpath', python] : []
     const args = [
       ...pyrightProjectArgs(options.cwd),
       ...interpreter,
       ...(form === 'json' ? ['--outputjson'] : []),
-      target,
+      targetArgument(target, options.cwd),
     ]
-    return runEngine(
-      'pyright',
-      { args, read: form === 'json' ? parsePyrightJsonOutput : parsePyrightTextOutput },
-      options,
-    )
+    const readOutput = form === 'json' ? parsePyrightJsonOutput : parsePyrightTextOutput
+    const read: OutputReader = (output) => {
+      const findings = readOutput(output)
+      return findings && withoutPackageErrors(findings, python)
+    }
+    return runEngine('pyright', { args, read }, options)
   }
 
   async function runPyrightFallback({ absPath }: FallbackTarget, options: ProcessOptions) {
-    const target = targetArgument(absPath, options.cwd)
-    const json = await runPyright('json', target, options)
-    return json.ok ? json : runPyright('text', target, options)
+    const json = await runPyright('json', absPath, options)
+    return json.ok ? json : runPyright('text', absPath, options)
   }
 
   function runBuildTool(serverKey: keyof typeof BUILD_TOOLS, target: FallbackTarget, options: ProcessOptions) {
