@@ -8,6 +8,7 @@ import { isAbsolute, join, resolve } from 'node:path'
 import { isDeepStrictEqual, stripVTControlCharacters } from 'node:util'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { privateTempDir } from '../../foundation/base/private-temp-dir.ts'
+import { withSlashes } from '../../foundation/base/slashes.ts'
 import { codeOf, messageOf } from '../../foundation/base/unknown-value.ts'
 import { getRunAbortSignal } from '../../foundation/core-client/run-cancel.ts'
 import { ABSOLUTE_READ_MAX_BYTES } from '../../foundation/settings/read-limits.ts'
@@ -19,6 +20,7 @@ import {
   procHandleScope,
   splitHostLocalRef,
 } from '../../foundation/workspace/host-local.ts'
+import { WORKTREES_DIR } from '../../foundation/workspace/own-folder.ts'
 import { assertAllowedPath } from '../../foundation/workspace/path-policy.ts'
 import { isForeignPosixPath } from '../../foundation/workspace/target.ts'
 import { openExternalUrl } from '../../services/commands/open-url.ts'
@@ -108,6 +110,20 @@ export interface ReportQuery {
 /** What a remote wait looks at once, so that a lost connection is noticed soon. */
 const REMOTE_WAIT_SLICE_MS = 5000
 
+/** Jest's other option for this, `--testPathIgnorePatterns`, would replace what it leaves out by itself. */
+const COPIES_HINT =
+  `输出里有 ${WORKTREES_DIR} 下的文件：那是等待用户审核的副本，不是项目本身。若是测试或检查误扫了它们，重跑时在命令末尾排除：` +
+  "Jest 加 --modulePathIgnorePatterns=/.zolvar/，Vitest 加 --exclude '.zolvar/**'，" +
+  "ESLint 加 --ignore-pattern .zolvar，Prettier 加 '!.zolvar'。"
+
+/** Test runners and linters look into the copies of the workers too. */
+function withCopiesHint(result: ExecResult, command: string, cwd: string | null): ExecResult {
+  const namesCopies = (text: string) => withSlashes(text).includes(`${WORKTREES_DIR}/`)
+  const { code, stdout, stderr, hint = '' } = result
+  if (!code || !namesCopies(stdout + stderr) || namesCopies(`${command} ${cwd}/`)) return result
+  return { ...result, hint: hint + COPIES_HINT }
+}
+
 const isWindow = (waitMs: unknown) => Number.isFinite(Number(waitMs)) && Number(waitMs) > 0
 
 const remoteWorkDir = (path: string, remoteFs: RemoteFs) =>
@@ -145,7 +161,8 @@ export function createHostHandlers(deps: RpcHandlerDeps) {
     const allowed = { ...params, cwd, sessionId }
     return deps.runAsCommandOfTurn(sessionId, command, async () => {
       if (signal?.aborted) throw shellStopFailure() // the user may have taken a while to answer
-      return ssh ? execOnHost(ssh, allowed, signal).catch(tellOfStop) : execHere(allowed, signal)
+      const result = await (ssh ? execOnHost(ssh, allowed, signal).catch(tellOfStop) : execHere(allowed, signal))
+      return withCopiesHint(result, command, cwd)
     })
 
     /** The run has ended with the stop, so nobody reads what becomes of its commands. */

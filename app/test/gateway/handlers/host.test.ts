@@ -52,6 +52,17 @@ test.each(['here', 'there'])('a command runs in its workspace, %s', async (sessi
   await expect(exec(session, 'true', { cwd: '/usr' })).rejects.toMatchObject({ code: 'PATH_NOT_ALLOWED' })
 })
 
+test('a check that fails in the copies of workers is told to leave them out', async () => {
+  const { root, exec } = openGateway()
+  const copy = '.zolvar/worktrees/run/coder'
+  mkdirSync(join(root, copy), { recursive: true })
+  const hint = expect.stringContaining('--modulePathIgnorePatterns')
+  const list = 'find . -name coder -printf "FAIL %p/a.test.js\\n"; exit'
+  expect(await exec('here', `${list} 1`)).toMatchObject({ code: 1, hint })
+  for (const [command, cwd] of [[`${list} 0`], [`cd ${copy}; pwd; exit 1`], ['echo $PWD/a.test.js; exit 1', copy]])
+    expect(await exec('here', command!, { cwd })).not.toHaveProperty('hint')
+})
+
 test.each(['here', 'there'])('a long command goes on behind a handle, %s', async (session) => {
   const { call, exec } = openGateway()
   const prefix = session === 'here' ? 'hostproc-' : 'sshproc-'
