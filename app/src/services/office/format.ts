@@ -17,6 +17,8 @@ export interface Options {
   /** A folder that gets the pictures of what is read. */
   images?: string
   overwrite?: boolean
+  /** The text is compared with another one's: where pages begin and end is no difference. */
+  compare?: boolean
 }
 
 export interface Format {

@@ -3,7 +3,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
 import querystring from 'node:querystring'
 import { fileURLToPath } from 'node:url'
-import { marked, type Token, type Tokens, type TokensList } from 'marked'
+import { marked, Renderer, type Token, type Tokens, type TokensList } from 'marked'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { decodeWithSharp } from '../files/sharp-codec.ts'
 import { parseFrontmatter, type SkillMeta } from '../skills/frontmatter.ts'
@@ -105,6 +105,25 @@ export function takeTitle({ meta, blocks }: MarkdownSource): { title: string; bl
   return isTitle
     ? { title: first.text, blocks: blocks.filter((block) => block !== first) }
     : { title: meta.title ?? '', blocks }
+}
+
+/** The line that a writer puts above a table or below a chart; not a sentence that begins like it. */
+const CAPTION = /^(图|表|Figure|Table)\s*\d.*[^。；：:.\n]$/
+
+/** Sets captions and pictures apart from the text. */
+export class DocumentRenderer extends Renderer {
+  override paragraph(token: Tokens.Paragraph) {
+    const text = this.parser.parseInline(token.tokens)
+    if (CAPTION.test(token.text)) return `<p class="caption">${text}</p>`
+    const [first, ...rest] = token.tokens
+    if (first?.type !== 'image' || rest.length) return this.textParagraph(text, token)
+    const caption = this.text({ type: 'text', raw: first.text, text: first.text })
+    return `<p class="picture">${text}</p>${caption && `<p class="caption">${caption}</p>`}`
+  }
+
+  textParagraph(text: string, _token: Token) {
+    return `<p>${text}</p>`
+  }
 }
 
 /** Without its marks. */

@@ -42,6 +42,19 @@ test('Markdown, HTML and pictures become one PDF, whose pages can be taken out a
   expect(dominant.r).toBeGreaterThan(200)
 })
 
+test('of two versions only the words differ, wherever their lines and pages end', () => {
+  const clauses = Array.from(
+    { length: 60 },
+    (_, at) => `${at + 1}. ${`乙方支付${at * 37}元后，甲方交付货物。`.repeat(5)}`,
+  )
+  const changed = clauses.with(2, `3. 甲方可以提前解除合同。${clauses[2]!.slice(3)}`)
+  const { office } = startOffice({ 'a.md': clauses.join('\n\n'), 'b.md': changed.join('\n\n') })
+  for (const name of ['a', 'b']) office(`${name}.pdf`, '--input', `${name}.md`)
+  const told = office('--compare', '--input', 'a.pdf', '--input', 'b.pdf')
+  expect(told).toContain('有 1 处不同')
+  expect(told).toContain('<ins>甲方可以提前解除合同。</ins>')
+})
+
 test('what it can not do is said, and nothing is written', () => {
   const { office } = startOffice({ 'a.pdf': '%PDF-1.7\n%%EOF', 'b.html': '<img src="https://example.com/a.png">' })
   expect(office('--input', 'a.pdf')).toContain('文件已损坏，或不是 PDF')

@@ -11,6 +11,10 @@ const SAME_LINE = 0.4
 /** A page with columns begins anew at its top once or twice. One that does so more often was written field by field. */
 const MOST_COLUMNS = 3
 const WIDEST_GAP_CHARS = 24
+/** Of running text: what is narrower is a heading, say, or a label in a picture. */
+const SHORTEST_LINE = 15
+/** A sign that may not begin a line takes the last character along. */
+const ROOM_AT_END = 2.1
 
 const gapBetween = (left?: Glyph, right?: Glyph) => (left && right ? right.left - left.right : 0)
 const isOnLine = (a: Glyph, b: Glyph) => Math.abs(a.baseline - b.baseline) < SAME_LINE * Math.max(a.size, b.size)
@@ -53,7 +57,13 @@ function lineOf(runs: Run[]): string {
   }, '')
 }
 
-export function pageText(glyphs: Glyph[]): string {
+export interface Line {
+  text: string
+  /** A sentence may go on in the next one. */
+  isFull: boolean
+}
+
+export function linesOf(glyphs: Glyph[]): Line[] {
   const runs = runsOf(glyphs)
   const climbs = runs.filter(([glyph], at) => at && glyph!.baseline > runs[at - 1]![0]!.baseline + glyph!.size).length
   const ordered = climbs > MOST_COLUMNS ? runs.toSorted(([a], [b]) => b!.baseline - a!.baseline) : runs
@@ -63,5 +73,34 @@ export function pageText(glyphs: Glyph[]): string {
     if (line && isOnLine(line[0]![0]!, run[0]!)) line.push(run)
     else lines.push([run])
   }
-  return lines.map(lineOf).join('\n')
+  const end = Math.max(...runs.map((run) => run.at(-1)!.right))
+  return lines.map((line) => {
+    const [{ left }, { right, size }] = [line[0]![0]!, line[0]!.at(-1)!]
+    const isText = line.length === 1 && right - left > SHORTEST_LINE * size
+    return { text: lineOf(line), isFull: isText && right > end - ROOM_AT_END * size }
+  })
+}
+
+/** What begins a paragraph of its own, however full the line before it is. */
+const BEGINNING = /^(第[\d一二三四五六七八九十百零]+[条章节款]|[（(]?[\d一二三四五六七八九十]{1,3}[)）.．、]|[•·●▪-]\s)/
+
+/** The page's width breaks sentences, and two versions of a text break at other words. */
+export function textOfLines(lines: Line[]): string {
+  return lines.reduce((text, line, at) => {
+    const before = lines[at - 1]
+    if (!before) return line.text
+    if (!before.isFull || BEGINNING.test(line.text)) return `${text}\n${line.text}`
+    const isBetweenWords = /[\w,.;:!?)]$/.test(text) && /^[\w(]/.test(line.text)
+    return text + (isBetweenWords ? ' ' : '') + line.text
+  }, '')
+}
+
+/** Without what stands at the top or the foot of several pages. */
+export function withoutMargins(pages: Line[][]): Line[] {
+  const sampleOf = (line?: Line) => line?.text.replace(/\d+/g, '0')
+  const isRepeated = (line: Line, place: 0 | -1) =>
+    pages.filter((page) => sampleOf(page.at(place)) === sampleOf(line)).length > 1
+  return pages.flatMap((page) =>
+    page.filter((line, at) => !(at === 0 && isRepeated(line, 0)) && !(at === page.length - 1 && isRepeated(line, -1))),
+  )
 }

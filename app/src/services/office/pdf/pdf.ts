@@ -2,7 +2,7 @@
 import { mkdirSync } from 'node:fs'
 import { basename, extname, join } from 'node:path'
 import { type Format, type Input, type Options, refuse } from '../format.ts'
-import { pageText } from './page-text.ts'
+import { type Line, linesOf, textOfLines, withoutMargins } from './page-text.ts'
 import { joinPdfs, openPdf } from './pdfium.ts'
 import { isPrintable, printPages } from './print.ts'
 
@@ -21,15 +21,17 @@ function pageNumbers(pages: string | undefined, count: number): number[] {
   })
 }
 
-async function read(input: Input, { pages, images }: Options): Promise<string> {
+async function read(input: Input, { pages, images, compare }: Options): Promise<string> {
   const file = await openPdf(input)
   const name = basename(input.path, extname(input.path))
   if (images) mkdirSync(images, { recursive: true })
   const withoutText: number[] = []
   const texts: string[] = []
+  const lines: Line[][] = []
   for (const number of pageNumbers(pages, file.pageCount)) {
     const { glyphs, notes } = file.readPage(number)
-    const text = pageText(glyphs)
+    lines.push(linesOf(glyphs))
+    const text = textOfLines(lines.at(-1)!)
     if (!text) withoutText.push(number)
     texts.push([`--- 第 ${number} 页`, text, ...notes.map((note) => `[批注] ${note}`)].filter(Boolean).join('\n'))
     if (!images) continue
@@ -42,6 +44,7 @@ async function read(input: Input, { pages, images }: Options): Promise<string> {
       .toFile(picture)
     texts.push(`图片：${picture}`)
   }
+  if (compare && !withoutText.length) return textOfLines(withoutMargins(lines))
   if (withoutText.length && !images)
     texts.push(`第 ${withoutText.join('、')} 页没有文字，多半是扫描件：加 --images "文件夹" 存成图片，再看图`)
   return texts.join('\n')

@@ -15,6 +15,9 @@ h4, h5, h6 { font-size: 11pt }
 p, ul, ol, blockquote, pre, table, figure { margin: 0 0 .9em }
 li > p { margin: 0 }
 ul, ol { padding-left: 1.8em }
+ul:has(> li > input) { list-style: none; padding-left: .4em }
+.caption { text-align: center; font-size: 9.5pt; color: #${COLORS.muted}; break-before: avoid }
+.caption:has(+ table) { break-after: avoid; margin-bottom: .3em }
 table { border-collapse: collapse; width: 100%; font-size: 10pt; line-height: 1.5 }
 thead { display: table-header-group }
 tr, figure, pre { break-inside: avoid }
@@ -22,7 +25,7 @@ th { background: #${COLORS.tint} }
 th:not([align]) { text-align: left }
 th, td { border: .6pt solid #${COLORS.line}; padding: .35em .7em; vertical-align: top }
 img, svg { max-width: 100%; max-height: 220mm; height: auto }
-p:has(> img:only-child), figure { text-align: center }
+p.picture, figure { text-align: center; margin-bottom: .4em }
 blockquote { border-left: 3pt solid #${COLORS.line}; padding-left: 1em; color: #${COLORS.muted} }
 pre { background: #${COLORS.tint}; padding: .8em 1em; font-size: 9pt; white-space: pre-wrap }
 code { font-family: Consolas, "Noto Sans Mono CJK SC", monospace; font-size: .92em }

@@ -5,7 +5,15 @@ import type { Page } from 'playwright-core'
 import { launchBrowser } from '../../browser/automation/launch.ts'
 import { CHART_COLORS, COLORS } from '../design.ts'
 import type { Input } from '../format.ts'
-import { type Chart, chartOf, type MarkdownSource, readMarkdown, readPicture, takeTitle } from '../markdown.ts'
+import {
+  type Chart,
+  chartOf,
+  DocumentRenderer,
+  type MarkdownSource,
+  readMarkdown,
+  readPicture,
+  takeTitle,
+} from '../markdown.ts'
 import { PRINT_STYLE } from './print-style.ts'
 
 /** Pictures are named from here, and no network has such a host. */
@@ -64,7 +72,7 @@ async function pagesOf(markdown: MarkdownSource): Promise<string> {
   const byline = [meta.author, meta.date].filter(Boolean).join('　')
   const parts = blocks.map((block) => {
     const chart = chartOf(block)
-    return chart ? drawChart(chart) : marked.parser([block])
+    return chart ? drawChart(chart) : marked.parser([block], { ...marked.defaults, renderer: new DocumentRenderer() })
   })
   const heading = title && `<header><h1>${escaped(title)}</h1><p>${escaped(byline)}</p></header>`
   return pageWith([heading, ...(await Promise.all(parts))].join('\n'), title)

@@ -3,10 +3,10 @@
 import { Paragraph, Table } from 'docx'
 import { ChartRun } from 'docx/charts'
 import { htmlToContent } from 'docx/html'
-import { marked, Renderer, type Token, type Tokens } from 'marked'
+import { marked, type Token, type Tokens } from 'marked'
 import { COLORS } from '../design.ts'
 import { type Input, refuse } from '../format.ts'
-import { type Chart, chartOf, type Picture, plainText, readPicture } from '../markdown.ts'
+import { type Chart, chartOf, DocumentRenderer, type Picture, plainText, readPicture } from '../markdown.ts'
 import { fitColumns } from '../text-width.ts'
 
 const STYLE_MAP = {
@@ -46,8 +46,6 @@ function columnWidths({ header, rows }: Tokens.Table, available: number): { widt
   return { widths: widths.map(Math.round), isDense }
 }
 
-/** The line that a writer puts above a table or below a chart; not a sentence that begins like it. */
-const CAPTION = /^(图|表|Figure|Table)\s*\d.*[^。；：:.\n]$/
 /** What a Chinese letter doesn't indent: whom it is for, and its last word. */
 const FLUSH = /^(致[：:]|敬礼)/
 
@@ -57,7 +55,7 @@ interface Page {
   isChinese: boolean
 }
 
-class WordRenderer extends Renderer {
+class WordRenderer extends DocumentRenderer {
   readonly page: Page
   readonly opening: Token | undefined
 
@@ -74,15 +72,8 @@ class WordRenderer extends Renderer {
     return super.table(token).replace('<table>', `${start}<colgroup>${columns}</colgroup>`)
   }
 
-  override paragraph(token: Tokens.Paragraph) {
-    const text = this.parser.parseInline(token.tokens)
-    if (CAPTION.test(token.text)) return `<p class="caption">${text}</p>`
-    const [first, ...rest] = token.tokens
-    if (first?.type === 'image' && !rest.length) {
-      const caption = this.text({ type: 'text', raw: first.text, text: first.text })
-      return `<p class="picture">${text}</p>${caption && `<p class="caption">${caption}</p>`}`
-    }
-    if (!this.page.isChinese) return `<p>${text}</p>`
+  override textParagraph(text: string, token: Token) {
+    if (!this.page.isChinese) return super.textParagraph(text, token)
     // Each line is indented, and none but a full one reaches the margin.
     const lines = text.split(/<br\s*\/?>/)
     const isFlush = (line: string) => FLUSH.test(line) || (token === this.opening && /[：:]$/.test(line))
