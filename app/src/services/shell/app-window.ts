@@ -8,7 +8,7 @@ import type { Session } from './browser/link.ts'
 import type { Channels } from './channels.ts'
 import type { Content } from './content.ts'
 import { listFolder, makeFolder } from './folders.ts'
-import { createBrowserFrame, type Frame, type FrameState, primaryScreen } from './frame.ts'
+import { createBrowserFrame, type Frame, type FrameState, fitWindow, primaryScreen } from './frame.ts'
 import { hostPage, type PageHost } from './page-host.ts'
 import { watchPage } from './page-watch.ts'
 import type { Platform } from './platform.ts'
@@ -140,6 +140,7 @@ export function createAppWindow(options: WindowOptions, deps: AppWindowDeps) {
 
     const screen = await primaryScreen(session)
     scaleFactor.resolve(screen?.devicePixelRatio ?? 1)
+    if (screen) await fitWindow(root, target, screen).catch(() => {}) // it is no less usable than before
     own.frame = (await takeOwnFrame?.(screen)) ?? createBrowserFrame(root, target, frameOptions)
     if (wanted.shown !== frameOptions.shown) own.frame[wanted.shown ? 'show' : 'hide']()
     if (wasMaximised && wanted.shown) own.frame.setMaximised(true)

@@ -34,6 +34,16 @@ export async function primaryScreen(page: Session): Promise<ScreenInfo | undefin
   return answer?.screenInfos.find(({ isPrimary }) => isPrimary)
 }
 
+/** The browser opens its window as large as it is told, also where the screen is smaller: the composer would lie below it. */
+export async function fitWindow(root: Session, { id: targetId }: Target, screen: ScreenInfo) {
+  const { availLeft, availTop, availWidth, availHeight } = screen
+  const { windowId, bounds } = await root.send('Browser.getWindowForTarget', { targetId })
+  const [width, height] = [Math.min(bounds.width, availWidth), Math.min(bounds.height, availHeight)]
+  if (width === bounds.width && height === bounds.height) return
+  const [left, top] = [availLeft + ((availWidth - width) >> 1), availTop + ((availHeight - height) >> 1)]
+  await root.send('Browser.setWindowBounds', { windowId, bounds: { left, top, width, height } })
+}
+
 export function createBrowserFrame(
   root: Session,
   { id: targetId, session: page }: Target,

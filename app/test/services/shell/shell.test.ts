@@ -21,7 +21,7 @@ import { smallDisk, testWithMounts } from '../../fixtures/files/small-disk.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
 import { isRunning } from '../../fixtures/processes.ts'
 import { WAIT_LIMIT_MS } from '../../fixtures/time-limits.ts'
-import { waitFor } from '../../fixtures/waiting.ts'
+import { until, waitFor } from '../../fixtures/waiting.ts'
 
 declare const link: HostLink
 
@@ -246,6 +246,12 @@ test('a crashed page is reloaded, a killed browser comes back as it was set, and
   const all = [first, second].flatMap(({ pids }) => ['browser', 'renderer', 'GPU'].flatMap(pids))
   await waitFor(() => expect(all.filter(isRunning)).toEqual([]))
   expect(existsSync(join(home, '.config')), 'a profile of the user’s own browser').toBe(false)
+})
+
+test('the window is no larger than a laptop’s screen', async () => {
+  vi.stubEnv('ZOLVAR_TEST_BROWSER_FLAGS', '--force-device-scale-factor=3')
+  const { page } = await startShell().connect()
+  await until(() => page.evaluate(() => [innerWidth, innerHeight])).toEqual([640, 360])
 })
 
 testWithMounts('what was typed and chosen is back after a start on a full disk', async () => {
