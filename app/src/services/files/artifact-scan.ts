@@ -1,6 +1,7 @@
 // Lists what was written lately below a folder, newest first, whatever wrote it and wherever the folder is.
-import { readdir, stat } from 'node:fs/promises'
+import { stat } from 'node:fs/promises'
 import path from 'node:path'
+import { listFolder } from '../../foundation/base/list-folder.ts'
 
 /** Dependencies, build output, version control and agent metadata. */
 export const ARTIFACT_SKIP_DIRS: ReadonlySet<string> = new Set([
@@ -109,7 +110,7 @@ function boundedWhole(value: unknown, least: 0 | 1, most: number): number | unde
 export function createLocalScanIo(): ArtifactScanIo {
   return {
     async readdir(dir) {
-      const entries = await readdir(dir, { withFileTypes: true })
+      const entries = await listFolder(dir)
       return entries.map((entry) => ({
         name: entry.name,
         isDirectory: entry.isDirectory(),

@@ -1,7 +1,8 @@
 // Lists the files below a folder without ripgrep, as far as a small walker can choose them like it.
-import { access, readdir, readFile } from 'node:fs/promises'
+import { access, readFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
+import { listFolder } from '../../foundation/base/list-folder.ts'
 import {
   expandBraces,
   foldersNamedIn,
@@ -85,7 +86,7 @@ export async function walkFiles(
   }
 
   for (let frame = stack.pop(); frame && counted < maxWalk && files.length < limit; frame = stack.pop()) {
-    const entries = await readdir(frame.dir, { withFileTypes: true }).catch(() => []) // not readable: nothing to list
+    const entries = await listFolder(frame.dir).catch(() => []) // not readable: nothing to list
     let { rules } = frame
     if (useGitignore && entries.some((entry) => entry.name === '.gitignore' && entry.isFile())) {
       const text = await readFile(`${frame.dir}/.gitignore`, 'utf8').catch(() => '')

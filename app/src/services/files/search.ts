@@ -2,11 +2,12 @@
 import { isUtf8 } from 'node:buffer'
 import { spawn } from 'node:child_process'
 import { readFileSync, statSync } from 'node:fs'
-import { readdir, readFile, stat } from 'node:fs/promises'
+import { readFile, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { createContext, Script } from 'node:vm'
 import { createLineSplitter } from '../../foundation/base/line-splitter.ts'
+import { listFolder } from '../../foundation/base/list-folder.ts'
 import { escapeRegex, foldersNamedIn, globToRegExp, withPlacesNamed } from '../../foundation/workspace/path-patterns.ts'
 import { shouldSkipDir, shouldSkipFile } from '../../foundation/workspace/source-files.ts'
 import { decodeConsoleBytes } from '../commands/console-decoding.ts'
@@ -677,7 +678,7 @@ async function probeUnsearchedFiles(
   let truncated = false
   const stack = [searchPath]
   for (let dir = stack.pop(); dir !== undefined; dir = stack.pop()) {
-    const entries = await readdir(dir, { withFileTypes: true }).catch(() => []) // not readable: nothing to count
+    const entries = await listFolder(dir).catch(() => []) // not readable: nothing to count
     for (const entry of entries) {
       const full = path.join(dir, entry.name)
       if (entry.isDirectory()) {

@@ -2,8 +2,9 @@
 // On Linux `fs.watch` is not asked to recurse: it would block while it opens a watch for every file, and lose a file that
 // is saved by a rename. chokidar looks at every file too: for 50,000 it stalls the process for over a second.
 import { type FSWatcher, watch } from 'node:fs'
-import { lstat, readdir } from 'node:fs/promises'
+import { lstat } from 'node:fs/promises'
 import { join, sep } from 'node:path'
+import { listFolder } from '../../foundation/base/list-folder.ts'
 import { codeOf } from '../../foundation/base/unknown-value.ts'
 
 export interface TreeWatchOptions {
@@ -53,7 +54,7 @@ export function watchTree(root: string, { ignoredDirs, onFile, onRemoved, onErro
     try {
       if (isClosed) return
       if (!systemRecurses && folder !== root) open(folder)
-      for (const entry of await readdir(folder, { withFileTypes: true })) {
+      for (const entry of await listFolder(folder)) {
         if (entry.isDirectory() && !ignoredDirs.has(entry.name)) await enter(join(folder, entry.name), isNew)
         else if (isNew && entry.isFile() && !isClosed) onFile(join(folder, entry.name))
       }

@@ -1,8 +1,9 @@
 // Finds the files of a root that an index covers: not what git ignores, nor dependencies, build output or secrets.
 // Links are not followed: they may lead in a circle, or out of the workspace.
-import { type Dirent, existsSync, lstatSync, readdirSync, realpathSync } from 'node:fs'
+import { existsSync, lstatSync, realpathSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join, relative, resolve, sep } from 'node:path'
+import { type FolderEntry, listFolderSync } from '../../../foundation/base/list-folder.ts'
 import { plainTextOrEmpty } from '../../../foundation/base/plain-file.ts'
 import { type GitignoreRule, isGitIgnored, parseGitignoreLines } from '../../../foundation/workspace/path-patterns.ts'
 import { isGraphSourcePath, shouldSkipDir, shouldSkipFile } from '../../../foundation/workspace/source-files.ts'
@@ -32,7 +33,7 @@ export interface Walked {
 /** File times are coarse: a folder that changed this recently may change again and keep its time. */
 const SETTLED_MS = 3000
 
-type Listings = Map<string, { changedAt: number; entries: Dirent[] }>
+type Listings = Map<string, { changedAt: number; entries: FolderEntry[] }>
 let lastListings: Listings = new Map()
 
 /** Takes a folder's entries from the walk before if the folder is the same, which is a third of a small build. */
@@ -40,10 +41,10 @@ function createLister() {
   const before = lastListings
   const now: Listings = new Map()
   lastListings = now
-  return (folder: string): Dirent[] => {
+  return (folder: string): FolderEntry[] => {
     const changedAt = lstatSync(folder).ctimeMs
     const known = before.get(folder)
-    const entries = known?.changedAt === changedAt ? known.entries : readdirSync(folder, { withFileTypes: true })
+    const entries = known?.changedAt === changedAt ? known.entries : listFolderSync(folder)
     if (Date.now() - changedAt > SETTLED_MS) now.set(folder, { changedAt, entries })
     return entries
   }
@@ -64,7 +65,7 @@ export function walkRoot(root: string, kind: IndexKind, dataDir: string, changed
   const ownFolder = existsSync(dataDir) ? realpathSync(dataDir) : ''
   const { prefix, rules: outerRules } = rulesFromAbove(realRoot)
 
-  const list = changed ? (folder: string) => readdirSync(folder, { withFileTypes: true }) : createLister()
+  const list = changed ? listFolderSync : createLister()
 
   function addFile(path: string, rel: string) {
     if (walked.stamps.size === MAX_FILES) return void walked.beyondLimit++
@@ -85,7 +86,7 @@ export function walkRoot(root: string, kind: IndexKind, dataDir: string, changed
     wanted: ReadonlySet<string> | null,
   ) {
     if (folder === ownFolder || walked.beyondLimit) return
-    let entries: Dirent[]
+    let entries: FolderEntry[]
     try {
       entries = list(folder)
     } catch (error) {
