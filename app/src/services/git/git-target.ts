@@ -38,7 +38,6 @@ export const AGENT_IDENTITY = ['-c', 'user.name=zolvar-agent', '-c', 'user.email
 // What a repository or its user has configured must neither run programs nor change what git prints.
 const PLAIN_CONFIG = [
   'core.fsmonitor=false',
-  'core.hooksPath=/dev/null',
   'diff.renames=true',
   'status.renames=true',
   'log.showSignature=false',
@@ -46,9 +45,10 @@ const PLAIN_CONFIG = [
   'log.decorate=short',
 ]
 const asArgs = (settings: string[]) => settings.flatMap((setting) => ['-c', setting])
-const PLAIN_ARGS = asArgs(PLAIN_CONFIG)
-/** Whatever the user's own terminal speaks, such as GBK. */
-const UTF8_ARGS = asArgs(['i18n.commitEncoding=UTF-8', 'i18n.logOutputEncoding=UTF-8'])
+/** Git LFS makes a folder for its hooks where there is none yet, so an existing file has to stand there. */
+const plainArgs = (anyFile: string) => asArgs([...PLAIN_CONFIG, `core.hooksPath=${anyFile}`])
+/** Text as UTF-8, whatever the user's own terminal speaks, such as GBK. Windows has a limit for paths that git can pass. */
+const ALWAYS_ARGS = asArgs(['i18n.commitEncoding=UTF-8', 'i18n.logOutputEncoding=UTF-8', 'core.longPaths=true'])
 // As variables, since old versions refuse options that they don't know. Paths are names, never patterns, and reading
 // the status keeps nobody from committing. Git's own words are English, for they tell a missing repository from a broken one.
 const PLAIN_ENV = { GIT_LITERAL_PATHSPECS: '1', GIT_OPTIONAL_LOCKS: '0', LANGUAGE: 'en' }
@@ -210,8 +210,8 @@ function createLocalGitTarget(folder: string): GitTransport {
       return { ok: false, code: 1, stdout: '', stderr: `不是普通文件，或文件过大：${ignoreList}` }
     const without = filters ? null : await withoutForeignPrograms(root, env).catch(messageOf)
     if (typeof without === 'string') return { ok: false, code: 1, stdout: '', stderr: without }
-    const plain = hooks ? args : [...PLAIN_ARGS, ...(without?.args ?? []), ...withoutInnerStatus(args)]
-    const words = [...UTF8_ARGS, ...plain]
+    const plain = hooks ? args : [...plainArgs(process.execPath), ...(without?.args ?? []), ...withoutInnerStatus(args)]
+    const words = [...ALWAYS_ARGS, ...plain]
     const settings = {
       cwd: root,
       env: { ...env, ...without?.env },
@@ -290,8 +290,8 @@ function createSshGitTarget({ root: folder, sshExec }: { root: string; sshExec: 
 
   async function run(args: readonly string[], options: GitRunOptions = {}) {
     const { timeoutMs, partial, hooks, filters = hooks } = options
-    const plain = hooks ? args : [...PLAIN_ARGS, ...withoutInnerStatus(args)]
-    const words = [...UTF8_ARGS, ...plain].map(shellQuoteSingle)
+    const plain = hooks ? args : [...plainArgs('/dev/null'), ...withoutInnerStatus(args)]
+    const words = [...ALWAYS_ARGS, ...plain].map(shellQuoteSingle)
     let line = [...(hooks ? [] : plainEnv), 'git', ...(filters ? [] : ['"$@"']), ...words].join(' ')
     if (partial) line = `set -o pipefail && ${line} | head -c ${REMOTE_OUTPUT_MAX_BYTES}`
     if (!filters) line = WITHOUT_FOREIGN_PROGRAMS + line
