@@ -7,8 +7,6 @@ import { endChild, startChild } from '../../commands/child-process.ts'
 
 const OUTPUT_MAX_CHARS = 1024 * 1024
 
-export const npmCommandName = () => (process.platform === 'win32' ? 'npm.cmd' : 'npm')
-
 export const programMissing = (command: string) => `找不到启动命令「${command}」：请检查它是否已安装`
 
 /** A failure carries `stdout`, `stderr`, and `killed` when the program did not end by itself. */

@@ -9,7 +9,7 @@ import { readJsonFile } from '../../../foundation/base/json-file.ts'
 import { fieldsOf, isRecord, textOf } from '../../../foundation/base/unknown-value.ts'
 import { MCP_PACKAGES_DIR } from '../../../foundation/home/user-data-dir.ts'
 import type { McpServerConfig } from '../config/server-config.ts'
-import { execFileText, npmCommandName } from './exec-file-text.ts'
+import { execFileText } from './exec-file-text.ts'
 import { decorateMcpInstallError } from './install-failure.ts'
 import { getMcpNpmPackageMeta, type McpPackageMeta } from './npx-launch.ts'
 import { dropKeptFiles, keepWrittenFiles, putBackWrittenFiles } from './written-files.ts'
@@ -52,8 +52,7 @@ export function createMcpPackageStore(userDataPath: string) {
   const running = new Set<Promise<unknown>>()
 
   const packageRoot = (serverId: string) => join(userDataPath, MCP_PACKAGES_DIR, safePackageDirName(serverId))
-  const npm = (args: string[], timeout: number) =>
-    execFileText(npmCommandName(), args, { timeout, signal: stopping.signal })
+  const npm = (args: string[], timeout: number) => execFileText('npm', args, { timeout, signal: stopping.signal })
 
   /** The folder is locked among all programs on this data: two installations at once leave neither whole. */
   async function lock(root: string): Promise<() => void> {
