@@ -14,8 +14,8 @@ export const CONNECT_LABELS = {
   mobile_connect_qr: ['手机连接二维码', 'QR code of the connection URL'],
   mobile_connect_browser: ['用手机浏览器扫码打开', 'Scan with your mobile browser'],
   mobile_connect_desc: [
-    '手机需与电脑在同一内网。手机端只负责查看会话、同步思考过程、发送任务和停止任务，实际执行仍在电脑完成。用微信扫码时，点「继续访问」；打不开就点右上角「···」→「在浏览器打开」。',
-    'Keep your phone and computer on the same LAN. Mobile only views conversations, syncs thoughts, sends tasks, and stops tasks; execution still happens on the computer. In WeChat, tap “Continue”; if the page does not open, tap “···” and “Open in Browser”.',
+    '手机需与电脑在同一内网。手机端只负责查看会话、同步思考过程、发送任务和停止任务，实际执行仍在电脑完成。用微信扫码时，点「继续访问」；打不开就点右上角「···」→「在浏览器打开」。连不上时，在电脑的防火墙里允许本程序。',
+    'Keep your phone and computer on the same LAN. Mobile only views conversations, syncs thoughts, sends tasks, and stops tasks; execution still happens on the computer. In WeChat, tap “Continue”; if the page does not open, tap “···” and “Open in Browser”. If the phone can’t connect, allow this program in the computer’s firewall.',
   ],
   mobile_connect_url: ['连接地址', 'Connection URL'],
   mobile_api_missing: ['当前版本未提供手机连接接口', 'This build has no mobile connection API'],
