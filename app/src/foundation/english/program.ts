@@ -46,6 +46,7 @@ export const PROGRAM_PHRASES: Phrases = {
   更新安装失败: 'The update could not be installed',
   自动安装失败: 'It could not be installed automatically',
   可手动安装: 'to install it yourself',
+  装好后请重启本程序: 'Then restart the program',
   '更新已安装，等正在运行的任务结束后重启':
     'The update is installed. The program restarts when the running task has ended',
   '安装已完成，但自动重启失败；可手动启动：{}': 'It is installed, but could not restart. Start it yourself: {}',

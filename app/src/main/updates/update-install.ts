@@ -114,7 +114,8 @@ export function createUpdateInstall(deps: UpdateInstallDeps) {
     if (!lastInstallError) return false
     const { message, debPath, command } = lastInstallError
     const fields = { manualCommand: command || null, installerPath: debPath, percent: null }
-    sendUpdateUiState('error', command ? `${message}；可手动安装：${command}` : message, fields)
+    const wayOut = command && `；可手动安装：${command}。装好后请重启本程序`
+    sendUpdateUiState('error', message + wayOut, fields)
     return true
   }
 

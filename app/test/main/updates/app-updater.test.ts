@@ -124,7 +124,10 @@ test('one install at a time; its failure stays in view until the next attempt, w
   await updater.reaches('error')
   updater.checkForUpdatesNow()
   const manualCommand = `sudo dpkg -i '${updater.path}'`
-  const failure = { message: `自动安装失败（dismissed）；可手动安装：${manualCommand}`, manualCommand }
+  const failure = {
+    message: `自动安装失败（dismissed）；可手动安装：${manualCommand}。装好后请重启本程序`,
+    manualCommand,
+  }
   expect(updater.states.slice(-2)).toMatchObject([failure, failure])
 
   const [server, training] = [spawn('true'), spawn('true')]
