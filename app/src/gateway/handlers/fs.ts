@@ -5,7 +5,7 @@ import { mkdtempSync, statSync } from 'node:fs'
 import { readFile, stat, writeFile } from 'node:fs/promises'
 import { dirname, join, posix, resolve } from 'node:path'
 import { codedError } from '../../foundation/base/coded-error.ts'
-import { codeOf, messageOf } from '../../foundation/base/unknown-value.ts'
+import { codeOf, messageOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import type { DirEntry } from '../../foundation/core-client/core-protocol.ts'
 import { listDir } from '../../foundation/core-client/fs.ts'
 import { resolveHostSidecarLocalPath } from '../../foundation/home/host-sidecar.ts'
@@ -438,6 +438,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
 
     async 'fs.edit_file'(params: EditParams) {
       assertFsWriteEnabled()
+      assertCanBeText(trimmed(params.filePath), '')
       const { undoSessionId, undoTurnId } = params
       const act = describeEdits(params)
       let stateRead: string | undefined
