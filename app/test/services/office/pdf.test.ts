@@ -21,7 +21,9 @@ title: 各区收入
 | 华东 | 1200 |
 \`\`\`
 `
-const spacedOut = '<meta charset="utf-8"><p style="letter-spacing: 3px">合计 580 元</p><p>in two words</p>'
+/** Saved from a site that sends browsers without scripts elsewhere. */
+const spacedOut = `<meta charset="utf-8"><meta http-equiv="refresh" content="0; url=/no-scripts">
+<p style="letter-spacing: 3px">合计 580 元</p><p>in two words</p>`
 
 test('Markdown, HTML and pictures become one PDF, whose pages can be taken out and read', async () => {
   const photo = await sharp({ create: { width: 60, height: 40, channels: 3, background: 'red' } })

@@ -1,13 +1,8 @@
 // PDF files: read page by page, printed from Markdown, HTML and pictures, and joined.
-import { mkdirSync } from 'node:fs'
-import { basename, extname, join } from 'node:path'
-import { type Format, type Input, type Options, refuse } from '../format.ts'
+import { type Format, type Input, type Options, refuse, savePicture } from '../format.ts'
 import { type Line, linesOf, textOfLines, withoutMargins } from './page-text.ts'
 import { joinPdfs, openPdf } from './pdfium.ts'
 import { isPrintable, printPages } from './print.ts'
-
-/** 150 dots an inch: small print stays legible. */
-const PICTURE_SCALE = 150 / 72
 
 /** The numbers that `1-3,7` stands for, each within the file. */
 function pageNumbers(pages: string | undefined, count: number): number[] {
@@ -23,8 +18,6 @@ function pageNumbers(pages: string | undefined, count: number): number[] {
 
 async function read(input: Input, { pages, images, compare }: Options): Promise<string> {
   const file = await openPdf(input)
-  const name = basename(input.path, extname(input.path))
-  if (images) mkdirSync(images, { recursive: true })
   const withoutText: number[] = []
   const texts: string[] = []
   const lines: Line[][] = []
@@ -36,13 +29,12 @@ async function read(input: Input, { pages, images, compare }: Options): Promise<
     texts.push([`--- 第 ${number} 页`, text, ...notes.map((note) => `[批注] ${note}`)].filter(Boolean).join('\n'))
     if (!images) continue
     const { default: sharp } = await import('sharp')
-    const { pixels, width, height } = file.drawPage(number, PICTURE_SCALE)
-    const picture = join(images, `${name}-${number}.png`)
-    await sharp(pixels, { raw: { width, height, channels: 4 } })
+    const { pixels, width, height } = file.drawPage(number)
+    const picture = await sharp(pixels, { raw: { width, height, channels: 4 } })
       .removeAlpha()
       .png()
-      .toFile(picture)
-    texts.push(`图片：${picture}`)
+      .toBuffer()
+    texts.push(`图片：${savePicture(input, images, `${number}.png`, picture)}`)
   }
   if (compare && !withoutText.length) return textOfLines(withoutMargins(lines))
   if (withoutText.length && !images)

@@ -24,6 +24,10 @@ export interface Page {
 const LOCKED = 4
 /** Links, the windows of notes, and form fields, whose values are drawn on the page. */
 const NO_NOTES = [2, 16, 20]
+/** 150 dots an inch: small print stays legible. */
+const PICTURE_SCALE = 150 / 72
+/** A page may say that it is as large as a house. */
+const MAX_PICTURE_EDGE = 8000
 const WHITE = 0xffffffff
 const RGBA = { format: 4, flags: 0x10 }
 
@@ -40,13 +44,15 @@ function load() {
   return loading
 }
 
+/** It grows, and is then another one. */
+const memoryOf = ({ pdfium }: WrappedPdfiumModule) => (pdfium as unknown as { HEAPU8: Uint8Array }).HEAPU8
+
 export async function openPdf({ path, bytes }: Input) {
   const library = await load()
   const { wasmExports, getValue, UTF16ToString } = library.pdfium
-  const memory = () => (library.pdfium as unknown as { HEAPU8: Uint8Array }).HEAPU8 // grows, and is then another one
 
   const start = wasmExports.malloc(bytes.length)
-  memory().set(bytes, start)
+  memoryOf(library).set(bytes, start)
   const document = library.FPDF_LoadMemDocument(start, bytes.length, '')
   if (!document && library.FPDF_GetLastError() === LOCKED) refuseLocked(path)
   const pageCount = document && library.FPDF_GetPageCount(document)
@@ -93,6 +99,7 @@ export async function openPdf({ path, bytes }: Input) {
   /** `number` counts from 1. The values of form fields are drawn into the page first, so they are read like its other text. */
   function withPage<Result>(number: number, use: (page: number) => Result): Result {
     const page = library.FPDF_LoadPage(document, number - 1)
+    if (!page) refuse(`第 ${number} 页已损坏，打不开：${path}。用 --pages 避开它`)
     try {
       return use(page)
     } finally {
@@ -112,16 +119,17 @@ export async function openPdf({ path, bytes }: Input) {
       return { notes, glyphs: withPage(number, glyphsOn) }
     },
     /** As rows of red, green, blue and opacity. */
-    drawPage: (number: number, scale: number) =>
+    drawPage: (number: number) =>
       withPage(number, (page) => {
-        const width = Math.round(library.FPDF_GetPageWidthF(page) * scale)
-        const height = Math.round(library.FPDF_GetPageHeightF(page) * scale)
+        const edges = [library.FPDF_GetPageWidthF(page), library.FPDF_GetPageHeightF(page)] as const
+        const scale = Math.min(PICTURE_SCALE, MAX_PICTURE_EDGE / Math.max(...edges))
+        const [width, height] = edges.map((edge) => Math.max(1, Math.round(edge * scale))) as [number, number]
         const size = width * height * 4
         const place = wasmExports.malloc(size)
         const bitmap = library.FPDFBitmap_CreateEx(width, height, RGBA.format, place, width * 4)
         library.FPDFBitmap_FillRect(bitmap, 0, 0, width, height, WHITE)
         library.FPDF_RenderPageBitmap(bitmap, page, 0, 0, width, height, 0, RGBA.flags)
-        const pixels = memory().slice(place, place + size)
+        const pixels = memoryOf(library).slice(place, place + size)
         library.FPDFBitmap_Destroy(bitmap)
         wasmExports.free(place)
         return { pixels, width, height }
@@ -144,5 +152,5 @@ export async function joinPdfs(parts: { file: OpenPdf; pages?: string }[]): Prom
   const size = library.PDFiumExt_GetFileWriterSize(writer)
   const place = wasmExports.malloc(size)
   library.PDFiumExt_GetFileWriterData(writer, place, size)
-  return (library.pdfium as unknown as { HEAPU8: Uint8Array }).HEAPU8.slice(place, place + size)
+  return memoryOf(library).slice(place, place + size)
 }

@@ -4,7 +4,7 @@ import { marked } from 'marked'
 import type { Page } from 'playwright-core'
 import { launchBrowser } from '../../browser/automation/launch.ts'
 import { CHART_COLORS, COLORS } from '../design.ts'
-import type { Input } from '../format.ts'
+import { decodeText, type Input } from '../format.ts'
 import {
   type Chart,
   chartOf,
@@ -108,7 +108,7 @@ const PRINTERS: [RegExp, (source: Input) => Promise<{ markup: string; layout: La
   ],
   [
     /\.html?$/i,
-    async ({ bytes }) => ({ markup: bytes.toString('utf8'), layout: { margin: MARGIN, preferCSSPageSize: true } }),
+    async ({ bytes }) => ({ markup: decodeText(bytes), layout: { margin: MARGIN, preferCSSPageSize: true } }),
   ],
   [
     /\.(png|jpe?g|webp|tiff?|gif|bmp)$/i,
@@ -135,7 +135,11 @@ export async function printPages(source: Input): Promise<Uint8Array> {
     await page.route('**/*', async (route) => {
       const request = route.request()
       if (request.isNavigationRequest() && request.frame() === page.mainFrame())
-        return route.fulfill({ contentType: 'text/html; charset=utf-8', body: markup })
+        return route.fulfill({
+          contentType: 'text/html; charset=utf-8',
+          headers: { 'content-security-policy': 'sandbox' }, // a page that sends on to another can't be printed
+          body: markup,
+        })
       if (request.resourceType() !== 'image') return route.abort()
       try {
         const { bytes, mime } = await readPicture(request.url().replace(ORIGIN, ''), source)
