@@ -13,6 +13,8 @@ import { MAIN_WINDOW_SIZE } from './window-size.ts'
 const NOTICE_CHARS = 300
 
 takeLauncherNotes()
+// For whatever the agent signs: a passphrase asked for in the terminal behind the window would never be given.
+delete process.env['GPG_TTY']
 const userData = configure()
 const log = openMainLog(userData)
 log.info('应用启动中...')

@@ -87,6 +87,8 @@ export const WORKSPACE_PHRASES: Phrases = {
   'git {} 未在 {n}ms 内完成': 'git {} did not finish within {n} ms',
   'git 未配置提交身份，请先执行：git config user.name / user.email':
     'Git does not know who you are: set user.name and user.email with git config',
+  '提交未能签名：请先在终端里解锁签名密钥，再回来提交':
+    'The commit could not be signed: unlock your signing key in a terminal, then commit again',
   提交信息不能为空: 'The commit needs a message',
   没有可提交的改动: 'There is nothing to commit',
   '暂存的内容或分支刚刚变了：请核对后再提交':

@@ -177,6 +177,7 @@ const IDENTITY_VARIABLE = /^GIT_(AUTHOR|COMMITTER)_/
 
 function gitEnvironment(hooks: boolean): NodeJS.ProcessEnv {
   const env: NodeJS.ProcessEnv = { ...process.env, GIT_TERMINAL_PROMPT: '0' }
+  delete env['GPG_TTY']
   for (const name of Object.keys(env))
     if (REPOSITORY_VARIABLE.test(name) || (!hooks && IDENTITY_VARIABLE.test(name))) delete env[name]
   return hooks ? env : { ...env, ...PLAIN_ENV }
@@ -185,7 +186,9 @@ function gitEnvironment(hooks: boolean): NodeJS.ProcessEnv {
 /** Hooks and filters are programs of the user's. What they leave running may hold git's output for ever. */
 async function runWithPrograms(words: string[], settings: SpawnOptions, lateFailure: string): Promise<GitRunResult> {
   try {
-    const { child, out, err, life } = startOnPipes('git', words, settings)
+    // In a session of its own, none of them waits for an answer in the terminal that this program was started from.
+    const detached = process.platform !== 'win32'
+    const { child, out, err, life } = startOnPipes('git', words, { ...settings, detached })
     const options = { accumulate: true, maxChars: GIT_MAX_BUFFER } as const
     const { code, stdout, stderr } = await attachExecSettlement({ out, err, life }, options)
     out.destroy()

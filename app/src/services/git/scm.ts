@@ -429,6 +429,8 @@ export async function scmCommit(target: GitTarget, params: CommitParams): Promis
   return { ok: true, sha, summary: normalizeGitText(commit.stdout) }
 }
 
+const UNLOCK_KEY = '提交未能签名：请先在终端里解锁签名密钥，再回来提交'
+
 /** Git's own words depend on the user's language, and a hook may print anything. */
 async function explainCommitFailure(target: GitTarget, failure: GitRunResult): Promise<ScmCommitResult> {
   const FATAL = 128
@@ -448,5 +450,6 @@ async function explainCommitFailure(target: GitTarget, failure: GitRunResult): P
   if (staged.ok && !merge) return { ok: false, code: 'NOTHING_TO_COMMIT', error: '没有可提交的改动' }
   // On the output git only lists the files that stand in the way.
   const error = normalizeGitText(failure.stderr, failure.stdout) || 'git commit 失败'
-  return { ok: false, code: 'COMMIT_FAILED', error }
+  const isUnsigned = failure.code === FATAL && /gpg|passphrase/i.test(failure.stderr)
+  return { ok: false, code: 'COMMIT_FAILED', error: isUnsigned ? `${UNLOCK_KEY}\n${error}` : error }
 }

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { describe, expect, test } from 'vitest'
+import { describe, expect, test, vi } from 'vitest'
 import { createGitTarget, type GitTarget } from '../../../src/services/git/git-target.ts'
 import {
   getScmFileDiff,
@@ -219,6 +219,27 @@ test('a refused commit says why, in every language and whatever a hook prints', 
   useTrickyGitConfig('[user]\n\tname =\n\temail =\n\tuseConfigOnly = true\n')
   write('a', 'again')
   expect(await scmCommit(target, { message: 'x', paths: ['a'] })).toMatchObject({ code: 'GIT_IDENTITY_MISSING' })
+})
+
+test('signing never asks in the terminal that the program was started from', async () => {
+  const { root, write } = gitRepo()
+  const signer = path.join(tempDir(), 'signer')
+  const ownSession = readFileSync('/proc/self/stat', 'utf8').split(' ')[5]!
+  // As the real one would, it waits for an answer where it finds that terminal.
+  const script = `#!/bin/sh
+read -r _ _ _ _ _ session _ < /proc/$$/stat
+if [ "$GPG_TTY" ] || [ "$session" = ${ownSession} ]; then sleep 600; fi
+echo 'gpg: signing failed' >&2
+exit 2
+`
+  writeFileSync(signer, script, { mode: 0o755 })
+  vi.stubEnv('GPG_TTY', '/dev/pts/0')
+  useTrickyGitConfig(`[user]\n\tname = t\n\temail = t@t\n[commit]\n\tgpgSign = true\n[gpg]\n\tprogram = ${signer}\n`)
+  write('a')
+  expect(await scmCommit(createGitTarget({ root }), { message: 'x', paths: ['a'] })).toMatchObject({
+    code: 'COMMIT_FAILED',
+    error: expect.stringMatching(/^提交未能签名/),
+  })
 })
 
 test('a host that stops answering loses no file', async () => {
