@@ -7,6 +7,7 @@ import { temporaryFileName, throwIfNotWritten } from '../../foundation/base/atom
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { codeOf, fieldsOf } from '../../foundation/base/unknown-value.ts'
 import { resolveRealPath } from '../../foundation/workspace/path-policy.ts'
+import { mayBeMounted } from './compose-mounts.ts'
 
 /** The folder can't be written, the owner can't be given, or the file is mounted or held open by another program. */
 const CANNOT_BE_SWAPPED: readonly unknown[] = ['EACCES', 'EPERM', 'EROFS', 'EBUSY', 'EXDEV', 'EINVAL', 'ENOTSUP']
@@ -40,7 +41,7 @@ export async function replaceFileContent(path: string, bytes: Uint8Array, state?
     if (error.code === 'ENOENT') return []
     throw error
   })
-  if (old && (old.nlink > 1 || !old.isFile())) return writeInPlace(real, bytes, old, checkState)
+  if (old && (old.nlink > 1 || !old.isFile() || mayBeMounted(real))) return writeInPlace(real, bytes, old, checkState)
   try {
     await swapIn(real, bytes, old, checkState)
   } catch (error) {
@@ -50,43 +51,63 @@ export async function replaceFileContent(path: string, bytes: Uint8Array, state?
 }
 
 async function swapIn(path: string, bytes: Uint8Array, old: Stats | undefined, checkState: () => void) {
-  const temporary = join(dirname(path), temporaryFileName())
+  const temporary = await writeBeside(path, bytes, old ? 0o600 : 0o666, old)
   try {
-    {
-      await using file = await open(temporary, 'wx', old ? 0o600 : 0o666)
-      await file.writeFile(bytes)
-      if (old) {
-        await file.chown(old.uid, old.gid) // first, since it clears the set-user bit
-        await file.chmod(old.mode)
-      }
-      await file.datasync().catch(throwIfNotWritten) // the new name may reach the disk before the bytes
-    }
     checkState()
     await rename(temporary, path)
   } catch (error) {
-    await rm(temporary, { force: true }).catch(() => {}) // the first error tells what went wrong
+    await discard(temporary)
     throw error
   }
 }
 
-/** Over the old bytes, never emptying the file first: so they still have their room when the disk is full. */
+/** On the disk when it answers. */
+async function writeBeside(path: string, bytes: Uint8Array, mode: number, like?: Stats): Promise<string> {
+  const beside = join(dirname(path), temporaryFileName())
+  try {
+    await using file = await open(beside, 'wx', mode)
+    await file.writeFile(bytes)
+    if (like) {
+      await file.chown(like.uid, like.gid) // first, since it clears the set-user bit
+      await file.chmod(like.mode)
+    }
+    await flush(file) // the new name may reach the disk before the bytes
+    return beside
+  } catch (error) {
+    await discard(beside)
+    throw error
+  }
+}
+
+const flush = (file: FileHandle) => file.datasync().catch(throwIfNotWritten)
+const discard = (path: string) => rm(path, { force: true }).catch(() => {}) // another error tells what went wrong
+
+/** A copy of the old bytes lies beside the file for as long as it may hold half of the new ones. */
 async function writeInPlace(path: string, bytes: Uint8Array, old: Stats, checkState: () => void) {
   await using file = await open(path, 'r+')
-  const before = old.isFile() && (await file.readFile())
-  checkState()
-  if (!before) return await file.writeFile(bytes)
-  // From here on nothing waits, so that no save of the user falls in between.
+  if (!old.isFile()) {
+    checkState()
+    return await file.writeFile(bytes)
+  }
+  const before = await file.readFile()
+  const copy = await writeBeside(path, before, 0o600).catch((error) => {
+    if (!CANNOT_BE_SWAPPED.includes(error.code)) throw error
+  })
   try {
-    overwrite(file, bytes)
+    checkState()
+    // Until the bytes are written nothing waits, so that no save of the user falls in between.
+    overwrite(file.fd, bytes)
+    await flush(file)
   } catch (error) {
-    try {
-      overwrite(file, before)
-    } catch {} // the first error tells what went wrong
+    if (codeOf(error) !== FILE_CHANGED) overwrite(file.fd, before) // if this fails too, the copy stays
+    if (copy) await discard(copy)
     throw error
   }
+  if (copy) await discard(copy)
 }
 
-function overwrite({ fd }: FileHandle, bytes: Uint8Array) {
+/** Never emptying the file first: so the old bytes still have their room when the disk is full. */
+export function overwrite(fd: number, bytes: Uint8Array) {
   for (let at = 0; at < bytes.length; ) at += writeSync(fd, bytes, at, bytes.length - at, at)
   ftruncateSync(fd, bytes.length)
 }

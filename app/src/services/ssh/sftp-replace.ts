@@ -15,7 +15,12 @@ const PERMISSION_DENIED = 3
 const MAX_LINKS = 40
 
 /** The folder must exist. */
-export async function replaceOverSftp(request: SftpRequest, given: string, bytes: Buffer): Promise<void> {
+export async function replaceOverSftp(
+  request: SftpRequest,
+  given: string,
+  bytes: Buffer,
+  mayBeMounted: (path: string) => Promise<boolean>,
+): Promise<void> {
   const { path, old } = await followLinks(request, given)
   if (!old) {
     if (!(await swapIn(request, path, bytes, null))) await request((sftp, done) => sftp.writeFile(path, bytes, done))
@@ -23,8 +28,9 @@ export async function replaceOverSftp(request: SftpRequest, given: string, bytes
   }
   // A rename would get past a file that is protected against writing.
   await withFile(request, path, 'r+', {}, async (handle) => {
-    const isSwapped = old.isFile() && !(await hasOtherNames(request, path)) && (await swapIn(request, path, bytes, old))
-    if (!isSwapped) await writeInPlace(request, handle, bytes, old)
+    const staysInPlace = !old.isFile() || (await hasOtherNames(request, path)) || (await mayBeMounted(path))
+    if (staysInPlace || !(await swapIn(request, path, bytes, old)))
+      await writeInPlace(request, path, handle, bytes, old)
   })
 }
 
@@ -72,16 +78,38 @@ async function swapIn(request: SftpRequest, path: string, bytes: Buffer, old: St
   }
 }
 
-/** What the file grows by comes first: a full disk then fails before any old byte is gone. */
-async function writeInPlace(request: SftpRequest, handle: Buffer, bytes: Buffer, old: Stats) {
+/**
+ * What the file grows by comes first: a full disk then fails before any old byte is gone. Should the connection be lost, a
+ * copy of them lies beside the file.
+ */
+async function writeInPlace(request: SftpRequest, path: string, handle: Buffer, bytes: Buffer, old: Stats) {
   if (!old.isFile()) return write(request, handle, bytes, 0)
+  const copy = await copyBeside(request, path)
+  const discardCopy = async () => {
+    if (copy) await request((sftp, done) => sftp.unlink(copy, done)).catch(() => {}) // the file is whole
+  }
   const cutAt = (size: number) => request((sftp, done) => sftp.fsetstat(handle, { size }, done))
   await write(request, handle, bytes.subarray(old.size), old.size).catch(async (error) => {
-    await cutAt(old.size).catch(() => {}) // the first error tells what went wrong
+    await cutAt(old.size).then(discardCopy, () => {}) // the first error tells what went wrong
     throw error
   })
   await write(request, handle, bytes.subarray(0, old.size), 0)
   if (bytes.length < old.size) await cutAt(bytes.length)
+  await discardCopy()
+}
+
+/** Null where the folder takes no new file. */
+async function copyBeside(request: SftpRequest, path: string): Promise<string | null> {
+  const copy = `${posix.dirname(path)}/${temporaryFileName()}`
+  const before = await request<Buffer>((sftp, done) => sftp.readFile(path, done))
+  try {
+    await withFile(request, copy, 'wx', { mode: 0o600 }, (handle) => write(request, handle, before, 0))
+    return copy
+  } catch (error) {
+    if (fieldsOf(error).code === PERMISSION_DENIED) return null
+    await request((sftp, done) => sftp.unlink(copy, done)).catch(() => {}) // the first error tells what went wrong
+    throw error
+  }
 }
 
 async function write(request: SftpRequest, handle: Buffer, bytes: Buffer, position: number) {

@@ -7,7 +7,9 @@ import { codedError } from '../../foundation/base/coded-error.ts'
 import { compareNames } from '../../foundation/base/compare-names.ts'
 import type { DirEntry } from '../../foundation/core-client/core-protocol.ts'
 import { isPathMissingError } from '../../foundation/workspace/path-policy.ts'
+import { shellQuoteSingle } from '../../foundation/workspace/remote-path.ts'
 import { normalizeRemotePath } from '../../foundation/workspace/target.ts'
+import { MAY_BE_MOUNTED } from '../files/compose-mounts.ts'
 import { replaceOverSftp } from './sftp-replace.ts'
 import type { SshExecOptions, SshExecResult } from './ssh-exec.ts'
 import type { SshConnection } from './ssh-session-manager.ts'
@@ -89,7 +91,14 @@ export function createSftpOperations({ requireConnection, getConnection, exec }:
   async function sftpWriteFile(path: string, data: Uint8Array) {
     const connection = requireConnection()
     const bytes = Buffer.from(data.buffer, data.byteOffset, data.byteLength)
-    await replaceOverSftp((send) => request(send, connection), path, bytes)
+    await replaceOverSftp((send) => request(send, connection), path, bytes, mayBeMountedThere)
+  }
+
+  /** An account without a shell runs no containers. */
+  async function mayBeMountedThere(path: string) {
+    const question = `${MAY_BE_MOUNTED}; may_be_mounted ${shellQuoteSingle(path)} && echo yes`
+    const answer = await exec(question, null, 5000, { loginFiles: false }).catch(() => null)
+    return answer?.stdout.trim() === 'yes'
   }
 
   async function isDirectory(path: string): Promise<boolean> {

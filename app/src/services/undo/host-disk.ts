@@ -3,6 +3,7 @@ import { posix } from 'node:path'
 import { temporaryFileName } from '../../foundation/base/atomic-file.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { shellQuoteSingle as quote } from '../../foundation/workspace/remote-path.ts'
+import { MAY_BE_MOUNTED } from '../files/compose-mounts.ts'
 import { batchPaths } from '../git/git-target.ts'
 import type { SshSession } from '../ssh/ssh-session-manager.ts'
 import {
@@ -64,6 +65,7 @@ const SWAP = `
   else state() { stat -f '%d:%i %z %.6Fm %g %u' -- "$1" 2> /dev/null; }
   fi
   is_file() { [ -f "$1" ] && [ ! -h "$1" ]; }
+  ${MAY_BE_MOUNTED}
   swap() {
     path=$1 was=$2 from=$3 mode=$4 kept=$5 link=$6 over=$7
     [ "$(state "$path")" = "$was" ] || return 9
@@ -71,6 +73,7 @@ const SWAP = `
       group=\${was% *}
       chown -h "\${was##* }:\${group##* }" "$from" || over=1
     fi
+    [ "$link" ] && is_file "$path" && is_file "$from" && may_be_mounted "$path" && over=1
     [ -d "\${path%/*}" ] || mkdir -p "\${path%/*}" || return 1
     if [ "$kept" ]; then
       [ -d "\${kept%/*}" ] || (umask 077 && mkdir -p "\${kept%/*}") || return 1

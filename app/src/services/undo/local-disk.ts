@@ -21,6 +21,7 @@ import { retryWhileInUse } from '../../foundation/base/file-in-use.ts'
 import { mapWithConcurrency } from '../../foundation/base/map-with-concurrency.ts'
 import { fieldsOf, messageOf } from '../../foundation/base/unknown-value.ts'
 import { resolveRealPath } from '../../foundation/workspace/path-policy.ts'
+import { mayBeMounted } from '../files/compose-mounts.ts'
 import { fileState, replaceFileContent, whileFileIsQuiet } from '../files/file-replace.ts'
 import {
   contentId,
@@ -160,7 +161,8 @@ async function swapHere(path: string, { path: name, from, found, keptIn, ...arri
     return isKnown
   }
   try {
-    if (!arrival.keepsNames) return await replace(path, { from, found, kept, ...arrival })
+    if (!arrival.keepsNames && !(await staysMounted(path, from, found)))
+      return await replace(path, { from, found, kept, ...arrival })
   } catch (error) {
     // A second name of the file there would change with it.
     if (kept) await rm(kept, { force: true })
@@ -168,6 +170,10 @@ async function swapHere(path: string, { path: name, from, found, keptIn, ...arri
   }
   return whileFileIsQuiet(() => writeOver(path, { from, found, kept, ...arrival }))
 }
+
+/** Over a file with other names only `keepsNames` decides. */
+const staysMounted = async (path: string, from: string, found?: Found) =>
+  found?.kind === 'file' && found.names === 1 && (await lookAt(from))?.kind === 'file' && mayBeMounted(path)
 
 interface Arrival extends Pick<Swap, 'mode' | 'found'> {
   from: string

@@ -24,7 +24,8 @@ export interface Found {
 
 /**
  * A path gets another content, or is emptied, in one step: nobody ever finds the file missing or cut. Only a file that
- * can't be replaced, since it belongs to somebody else or its folder is protected, is written over.
+ * can't be replaced, since it belongs to somebody else or its folder is protected, is written over, and so is one that a
+ * container may have mounted.
  */
 export interface Swap {
   path: string

@@ -15,13 +15,24 @@ const isRoot = process.getuid?.() === 0
 async function expectFilesToStayWhatTheyAre(replace: (path: string, bytes: Buffer) => Promise<void>, isSwapped = true) {
   const dir = tempDir()
   const at = (name: string) => join(dir, name)
-  writeFiles(dir, { 'run.sh': 'old', 'real/target': 'old', twin: 'the old text', fresh: '' })
+  writeFiles(dir, {
+    'run.sh': 'old',
+    'real/target': 'old',
+    twin: 'the old text',
+    fresh: '',
+    'compose.dev.yml': 'volumes: ["$CONF/nginx.conf:/etc/nginx/nginx.conf"]',
+    'web/nginx.conf': 'the old text',
+    'web/repository/.git': '',
+    'web/repository/nginx.conf': 'the old text',
+  })
   if (isRoot) chownSync(at('run.sh'), 1234, 5678)
   chmodSync(at('run.sh'), 0o4751)
   symlinkSync('real/target', at('link'))
   symlinkSync('real/later', at('dangling'))
   linkSync(at('twin'), at('other-twin'))
-  const { mode, uid, gid, ino } = statSync(at('run.sh'))
+  const { mode, uid, gid } = statSync(at('run.sh'))
+  const inodes = () => ['run.sh', 'web/nginx.conf', 'web/repository/nginx.conf'].map((name) => statSync(at(name)).ino)
+  const before = inodes()
 
   for (const [written, read, text] of [
     ['run.sh', 'run.sh', 'new'],
@@ -30,15 +41,21 @@ async function expectFilesToStayWhatTheyAre(replace: (path: string, bytes: Buffe
     ['twin', 'other-twin', 'short'],
     ['twin', 'other-twin', 'longer than it ever was'],
     ['new', 'new', ''],
+    ['web/nginx.conf', 'web/nginx.conf', 'short'],
+    ['web/repository/nginx.conf', 'web/repository/nginx.conf', 'short'],
   ] as const) {
     await replace(at(written), Buffer.from(text))
     expect(readFileSync(at(read), 'utf8'), written).toBe(text)
   }
   const after = statSync(at('run.sh'))
   expect(after).toMatchObject({ uid, gid, ...(isSwapped && { mode }) })
-  expect(after.ino !== ino).toBe(isSwapped)
+  const areNew = inodes().map((inode, i) => inode !== before[i])
+  expect(areNew, 'a container goes on with the old file').toEqual([isSwapped, false, isSwapped])
   expect(statSync(at('new')).mode).toBe(statSync(at('fresh')).mode)
-  expect(readdirSync(dir).sort().join(' ')).toBe('dangling fresh link new other-twin real run.sh twin')
+  expect(readdirSync(dir).sort().join(' ')).toBe(
+    'compose.dev.yml dangling fresh link new other-twin real run.sh twin web',
+  )
+  expect(readdirSync(at('web')).sort()).toEqual(['nginx.conf', 'repository'])
 }
 
 async function writerOn({ login }: SshServer) {

@@ -2,8 +2,10 @@
 import { createHash } from 'node:crypto'
 import {
   chmodSync,
+  closeSync,
   copyFileSync,
   lstatSync,
+  openSync,
   readdirSync,
   readFileSync,
   readlinkSync,
@@ -14,7 +16,8 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { replaceFile } from '../../../foundation/base/atomic-file.ts'
-import { fileStateOf } from '../../files/file-replace.ts'
+import { mayBeMounted } from '../../files/compose-mounts.ts'
+import { fileStateOf, overwrite } from '../../files/file-replace.ts'
 import { exactGitRelPath } from '../../git/git-target.ts'
 import { foldersAbove, PERMISSION_BITS } from '../../undo/undo-disk.ts'
 
@@ -91,11 +94,32 @@ function makeRoom(file: CheckoutFile) {
 export function copyFile(from: CheckoutFile, to: CheckoutFile, lastLook = () => {}) {
   const [source, destination] = [pathOf(from), pathOf(to)]
   makeRoom(to)
+  if (statOf(from)?.isFile() && statOf(to)?.isFile() && mayBeMounted(destination))
+    return copyOver(source, destination, lastLook)
   replaceFile(destination, (temporary) => {
     if (statOf(from)?.isSymbolicLink()) symlinkSync(readlinkSync(source, 'buffer'), temporary)
     else copyFileSync(source, temporary)
     lastLook()
   })
+}
+
+/** A backup has the old bytes. */
+function copyOver(source: string, destination: string, lastLook: () => void) {
+  const bytes = readFileSync(source)
+  const file = openSync(destination, 'r+')
+  try {
+    lastLook()
+    const before = readFileSync(destination)
+    try {
+      overwrite(file, bytes)
+    } catch (error) {
+      overwrite(file, before)
+      throw error
+    }
+  } finally {
+    closeSync(file)
+  }
+  chmodSync(destination, lstatSync(source).mode & PERMISSION_BITS)
 }
 
 /** Of permissions git knows only whether a file may be run: the others stay as the user has set them. */
