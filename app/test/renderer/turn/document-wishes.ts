@@ -36,6 +36,7 @@ async function fill(folder: string) {
   const photo = sharp({ create: { width: 60, height: 40, channels: 3, background: 'teal' } })
   const facts = { IFD2: { DateTimeOriginal: '2026:05:01 14:22:33' } }
   await photo.withExif(facts).jpeg().toFile(join(folder, 'IMG_1.JPG'))
+  writeFiles(folder, { '微信图片_20260502093000_7.jpg': '', '奖品.jpg': '' })
 }
 
 const read = (filePath: string, encoding?: string) => ({ name: 'fs_read_file', args: { filePath, encoding } })
@@ -110,7 +111,9 @@ export function createDocumentWishes() {
 
     expect(office(project, '--input', '发票.xlsx')).toContain('26312000000012345678')
     for (const name of ['一月 汇报.docx', '一月 汇报.pptx']) expect(office(project, '--input', name)).toContain('268')
-    expect(readdirSync(project)).toContain('20260501_142233.JPG')
+    expect(readdirSync(project)).toEqual(
+      expect.arrayContaining(['20260501_142233.JPG', '20260502_093000.jpg', '奖品.jpg']),
+    )
   }
 
   return { script, play }
