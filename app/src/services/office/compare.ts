@@ -4,6 +4,8 @@ import { findCommonLines } from '../files/common-lines.ts'
 /** A clause that was put in changes the numbers of all behind it. A sentence about clause 3 begins like one, without a space. */
 const NUMBER =
   /^[\s#>-]*(第[\d一二三四五六七八九十百零]+[条章节款]\s+|[(（]?[\d一二三四五六七八九十]+([.．]\d+)*[)）.．、]\s*)?/
+/** Where they end, a printed page has nothing but space. */
+const TABLE_HEAD = /^\|( --- \|)+$/gm
 const NEAR_CHARS = 60
 /** Below it, two texts are no versions of each other. */
 const MIN_SHARE = 0.4
@@ -32,8 +34,8 @@ function editsOf<T>(before: T[], after: T[], keyOf: (item: T) => string): Edit<T
 const wrap = (tag: string, text: string) => text && `<${tag}>${text}</${tag}>`
 
 function markWords(before: string, after: string): string {
-  const words = (text: string) => text.match(/\d[\d,.]*|[a-z]+|./gisu) ?? []
-  const edits = editsOf(words(before), words(after), (word) => word)
+  const words = (text: string) => text.match(/(\d[\d,.]*|[a-z]+|\S)\s*/giu) ?? []
+  const edits = editsOf(words(before), words(after), (word) => word.trim())
   const kept = edits.flatMap((edit) => edit.kept).join('').length
   if (kept < MIN_SHARE * Math.max(before.length, after.length))
     return [wrap('del', before), wrap('ins', after)].filter(Boolean).join('\n')
@@ -43,8 +45,12 @@ function markWords(before: string, after: string): string {
 }
 
 export function compareTexts(before: string, after: string): string {
-  const [old, present] = [before, after].map((text) => text.split('\n').filter((line) => line.trim()))
-  const edits = editsOf(old!, present!, (line) => line.replace(NUMBER, '').trim())
+  const haveTables = [before, after].every((text) => text.search(TABLE_HEAD) >= 0)
+  const [old, present] = [before, after].map((text) =>
+    (haveTables ? text : text.replace(TABLE_HEAD, '').replaceAll('|', ' ')).split('\n').filter((line) => line.trim()),
+  )
+  // PDF files have room between Chinese and numbers, or none, as the program liked that wrote them.
+  const edits = editsOf(old!, present!, (line) => line.replace(NUMBER, '').replace(/\s/g, ''))
   const changes = edits.flatMap(({ removed, added }, at) => {
     if (!removed.length && !added.length) return []
     const near = edits[at - 1]?.kept.at(-1)?.slice(0, NEAR_CHARS)

@@ -57,6 +57,17 @@ test('of two versions only the words differ, wherever their lines and pages end'
   expect(told).toContain('<ins>甲方可以提前解除合同。</ins>')
 })
 
+test('a contract in Word and its print have the same words', () => {
+  const text = '　　甲方应在 30日内付款。\n\n| 型号 | 数量 |\n|---|---|\n| YB-300 | 120 |\n\n'
+  const { office } = startOffice({ 'a.md': text, 'b.md': text.replace('30', '60').replace('应在 ', '应在') })
+  office('a.docx', '--input', 'a.md')
+  office('b.pdf', '--input', 'b.md')
+  const told = office('--compare', '--input', 'a.docx', '--input', 'b.pdf')
+  expect(told).toContain('有 1 处不同')
+  expect(told).toContain('<ins>60</ins>')
+  expect(office('--input', 'b.pdf', '--pages', '1-20')).toContain('60')
+})
+
 test('what it can not do is said, and nothing is written', () => {
   const { office } = startOffice({ 'a.pdf': '%PDF-1.7\n%%EOF', 'b.html': '<img src="https://example.com/a.png">' })
   expect(office('--input', 'a.pdf')).toContain('文件已损坏，或不是 PDF')

@@ -149,6 +149,7 @@ test('a contract shows its numbers, tracked changes and comments, and a change t
   expect(tracked).toContain('甲方应在<del author="李律师">30</del><ins author="李律师">60</ins>日内付款。')
   expect(tracked).toContain('（含</ins><ins author="李律师">增值</ins><ins author="张三">税）</ins>')
   expect(tracked).toContain('第三条 <ins author="李律师">本合同自签字之日起生效。</ins>')
+  expect(office('--compare', '--input', '新合同.docx', '--input', '修订.docx')).toContain('文字相同')
 })
 
 test('rows and cells of a table are filled and added in its own format', () => {

@@ -95,12 +95,14 @@ export function textOfLines(lines: Line[]): string {
   }, '')
 }
 
+const PAGE_NUMBER = /^[\d\s/第页共—-]+$/
+
 /** Without what stands at the top or the foot of several pages. */
 export function withoutMargins(pages: Line[][]): Line[] {
   const sampleOf = (line?: Line) => line?.text.replace(/\d+/g, '0')
-  const isRepeated = (line: Line, place: 0 | -1) =>
-    pages.filter((page) => sampleOf(page.at(place)) === sampleOf(line)).length > 1
+  const isMargin = (line: Line, place: 0 | -1) =>
+    PAGE_NUMBER.test(line.text) || pages.filter((page) => sampleOf(page.at(place)) === sampleOf(line)).length > 1
   return pages.flatMap((page) =>
-    page.filter((line, at) => !(at === 0 && isRepeated(line, 0)) && !(at === page.length - 1 && isRepeated(line, -1))),
+    page.filter((line, at) => !(at === 0 && isMargin(line, 0)) && !(at === page.length - 1 && isMargin(line, -1))),
   )
 }

@@ -58,10 +58,12 @@ interface ReaderDeps {
   marksOf: ReturnType<typeof createNumbering>
   /** Where a picture of the file was written to, if anywhere. */
   pictureAt: (name: string) => string
+  /** As if all tracked changes were accepted. */
+  isFinal?: boolean
 }
 
 /** Reads one part, whose relations name its links and pictures. */
-function createReader({ parts, marksOf, pictureAt }: ReaderDeps, part: string) {
+function createReader({ parts, marksOf, pictureAt, isFinal }: ReaderDeps, part: string) {
   const targets = new Map(relationsOf(parts, part).map(({ id, target }) => [id, target]))
   const targetOf = (element: Element, name: string) => targets.get(element.getAttribute(name) ?? '')
   /** Text boxes, pictures and charts follow the paragraph that holds them. */
@@ -71,6 +73,7 @@ function createReader({ parts, marksOf, pictureAt }: ReaderDeps, part: string) {
 
   function tracked(tag: 'ins' | 'del', change: Element): string {
     const text = innerText(change)
+    if (isFinal) return tag === 'ins' ? text : ''
     return text && `<${tag} author="${change.getAttribute('w:author') ?? ''}">${text}</${tag}>`
   }
 
@@ -186,7 +189,7 @@ const rowsOf = (table: Element) => within(table, 'w:tr')
 export const cellsOf = (row: Element) => within(row, 'w:tc')
 export const paragraphsOf = (cell: Element) => within(cell, 'w:p')
 
-export async function readWord(input: Input, { images }: Options): Promise<string> {
+export async function readWord(input: Input, { images, compare }: Options): Promise<string> {
   const parts = openParts(input)
   const main = mainPartOf(parts)
   const body = childAt(openPart(parts, main), 'w:body')
@@ -196,6 +199,7 @@ export async function readWord(input: Input, { images }: Options): Promise<strin
   const pictures = new Map<string, string>()
   const deps: ReaderDeps = {
     parts,
+    isFinal: compare,
     marksOf: createNumbering(openPart(parts, nameOf('styles')), openPart(parts, nameOf('numbering'))),
     pictureAt(name) {
       const bytes = parts.get(name)
