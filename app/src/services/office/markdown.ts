@@ -71,6 +71,9 @@ const PICTURE = /(!\[[^\]\n]*\]\()([^<>\n]*?\.(?:png|jpe?g|webp|gif|bmp|tiff?|he
 const quotePaths = (text: string) =>
   text.replace(PICTURE, (_, start, path) => `${start}<${path.replaceAll('\\', '/')}>)`)
 
+/** Paragraphs are indented by their style. */
+const TYPED_INDENT = /^\u3000+/gm
+
 export interface MarkdownSource {
   /** Such as `title`, `author`, `header`. Every value is a text. */
   meta: SkillMeta
@@ -81,7 +84,7 @@ export function readMarkdown({ path, bytes }: Input): MarkdownSource {
   const text = decodeText(bytes)
   if (text.includes('\0')) refuse(`这不是 Markdown：${path}。先单用 --input 读出它的文字，整理成 Markdown 再用`)
   const { meta, body } = parseFrontmatter(text)
-  const blocks = marked.lexer(quotePaths(body))
+  const blocks = marked.lexer(quotePaths(body.replace(TYPED_INDENT, '')))
   void marked.walkTokens(blocks, (token) => {
     if (token.type === 'table') alignColumns(token as Tokens.Table)
   })

@@ -4,13 +4,13 @@ import { type Line, linesOf, textOfLines, withoutMargins } from './page-text.ts'
 import { joinPdfs, openPdf } from './pdfium.ts'
 import { isPrintable, printPages } from './print.ts'
 
-/** The numbers that `1-3,7` stands for, each within the file. */
-function pageNumbers(pages: string | undefined, count: number): number[] {
+/** The numbers that `1-3,7` stands for, each within the file. Who reads `1-20` means the beginning, however short it is. */
+function pageNumbers(pages: string | undefined, count: number, isForReading = false): number[] {
   if (!pages) return Array.from({ length: count }, (_, at) => at + 1)
   return pages.split(',').flatMap((range) => {
     const [, first, last = first] =
       /^(\d+)(?:-(\d+))?$/.exec(range.trim()) ?? refuse(`页码写法不对：${pages}。例如 1-3,7`)
-    const [from, to] = [Number(first), Number(last)]
+    const [from, to] = [Number(first), isForReading ? Math.min(Number(last), count) : Number(last)]
     if (from < 1 || to > count || from > to) refuse(`没有第 ${range.trim()} 页：这个文件共 ${count} 页`)
     return Array.from({ length: to - from + 1 }, (_, at) => from + at)
   })
@@ -21,7 +21,8 @@ async function read(input: Input, { pages, images, compare }: Options): Promise<
   const withoutText: number[] = []
   const texts: string[] = []
   const lines: Line[][] = []
-  for (const number of pageNumbers(pages, file.pageCount)) {
+  const numbers = pageNumbers(pages, file.pageCount, true)
+  for (const number of numbers) {
     const { glyphs, notes } = file.readPage(number)
     lines.push(linesOf(glyphs))
     const text = textOfLines(lines.at(-1)!)
@@ -37,6 +38,7 @@ async function read(input: Input, { pages, images, compare }: Options): Promise<
     texts.push(`图片：${savePicture(input, images, `${number}.png`, picture)}`)
   }
   if (compare && !withoutText.length) return textOfLines(withoutMargins(lines))
+  if (numbers.length < file.pageCount) texts.push(`这个文件共 ${file.pageCount} 页`)
   if (withoutText.length && !images)
     texts.push(`第 ${withoutText.join('、')} 页没有文字，多半是扫描件：加 --images "文件夹" 存成图片，再看图`)
   return texts.join('\n')
