@@ -77,7 +77,10 @@ export const linesAtPath = (moments: readonly Moment[], path: string) =>
 /** Perhaps. */
 function takesAway(command: string, path: string): boolean {
   const [top = ''] = path.split('/')
-  return (/\b(rm|mv)\b/.test(command) && command.includes(top)) || /\bgit (checkout|stash|reset|clean)\b/.test(command)
+  return (
+    (/\b(rm|mv)\b|[^>]> /.test(command) && command.includes(top)) ||
+    /\bgit (checkout|stash|reset|clean)\b/.test(command)
+  )
 }
 
 export interface LineAt {

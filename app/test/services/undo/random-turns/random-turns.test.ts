@@ -130,7 +130,9 @@ async function play(seed: number, startProgram: StartProgram, programs: 1 | 2 = 
     for (const some of atOnce ? [[ofTurn, ...acts]] : [[ofTurn], ...acts.map((one) => [one])]) {
       const added = await act(some)
       const commands = some.flatMap(({ step, isHarmless }) => ('command' in step && !isHarmless ? [step.command] : []))
-      const writes = some.flatMap(({ who, step }) => ('write' in step ? [{ who, path: step.write }] : []))
+      const writes = some.flatMap(({ who, step }) =>
+        'write' in step ? [{ who, path: behindLink(root, step.write) }] : [],
+      )
       lines?.goOn(
         writes,
         commands,
