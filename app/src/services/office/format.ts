@@ -60,9 +60,12 @@ export function decodeText(bytes: Uint8Array): string {
   }
 }
 
-export function readJson({ path, bytes }: Input, reviver?: (key: string, value: unknown) => unknown): unknown {
+/** What JSON holds at a key, and a number also as it is written there. */
+type Reviver = (key: string, value: unknown, written: { source?: string }) => unknown
+
+export function readJson({ path, bytes }: Input, reviver?: Reviver): unknown {
   try {
-    return JSON.parse(decodeText(bytes), reviver)
+    return JSON.parse(decodeText(bytes), reviver as Parameters<typeof JSON.parse>[1])
   } catch (error) {
     refuse(`JSON 写错了：${path}（${messageOf(error)}）`)
   }

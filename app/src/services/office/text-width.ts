@@ -9,13 +9,14 @@ export const textWidth = (text: string) =>
 const LEAST_CHARACTERS = 6
 
 const sumOf = (numbers: number[]) => numbers.reduce((left, right) => left + right, 0)
+const mostOf = (numbers: number[]) => numbers.reduce((left, right) => Math.max(left, right), 0)
 
 /** Each column gets what its longest word or number needs, and the short texts get their line before the long ones. */
 export function fitColumns(rows: string[][], available: number, perCharacter: number, padding: number) {
   const columns = rows[0]!.map((_, at) => {
     const texts = rows.map((row) => row[at] ?? '')
     const longest = (separator: RegExp) =>
-      Math.max(...texts.flatMap((text) => text.split(separator)).map(textWidth)) * perCharacter + padding
+      mostOf(texts.flatMap((text) => text.split(separator)).map(textWidth)) * perCharacter + padding
     const wanted = longest(/\n/)
     const word = longest(/\s|(?=[\u2e80-\uffff])|(?<=[\u2e80-\uffff])/)
     const least = Math.min(wanted, Math.max(word, LEAST_CHARACTERS * perCharacter + padding))

@@ -75,6 +75,10 @@ export function relationsOf(parts: Parts, name: string): Relation[] {
   })
 }
 
+/** It has a name of its own in files from some programs. Empty where the file says of none. */
+export const mainPartOf = (parts: Parts) =>
+  relationsOf(parts, '').find(({ type }) => type === 'officeDocument')?.target ?? ''
+
 /** With the relation of the other part to it, and its entry in the list of contents. */
 export function removePart(parts: Parts, name: string, relation: Relation | undefined) {
   if (!relation) return

@@ -155,14 +155,14 @@ test('a contract shows its numbers, tracked changes and comments, and a change t
 test('rows and cells of a table are filled and added in its own format', () => {
   const { office } = startOffice({
     'a.md': '| 姓名 | 部门 |\n|---|---|\n| 张三 | |\n',
-    'a.json': JSON.stringify([
-      { row: '张三', fill: [null, '财务部'] },
-      { row: '张三', insert: [['李四', '人事部'], ['王五']] },
-    ]),
+    'a.json': `[
+      {"row": "张三", "fill": [null, "财务部"]},
+      {"row": "张三", "insert": [["李四", 6222020200112345678], ["王五"]]}
+    ]`,
   })
   office('a.docx', '--input', 'a.md')
   office('b.docx', '--input', 'a.docx', '--input', 'a.json')
-  expect(office('--input', 'b.docx')).toContain('| 张三 | 财务部 |\n| 李四 | 人事部 |\n| 王五 |  |')
+  expect(office('--input', 'b.docx')).toContain('| 张三 | 财务部 |\n| 李四 | 6222020200112345678 |\n| 王五 |  |')
 })
 
 test.for([

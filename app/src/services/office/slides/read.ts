@@ -12,11 +12,11 @@ import {
   refuseDamaged,
   savePicture,
 } from '../format.ts'
-import { childAt, childrenOf, elementsIn, openPart, relationsOf } from '../xml.ts'
+import { childAt, childrenOf, elementsIn, mainPartOf, openPart, relationsOf } from '../xml.ts'
 
 /** The parts of the slides, in the order in which they are shown. */
 function slideParts(parts: Parts, { path }: Input): string[] {
-  const main = relationsOf(parts, '').find(({ type }) => type === 'officeDocument')?.target ?? ''
+  const main = mainPartOf(parts)
   const presentation = openPart(parts, main) ?? refuseDamaged(path)
   const relations = new Map(relationsOf(parts, main).map(({ id, target }) => [id, target]))
   const slides = elementsIn(presentation, 'p:sldId')
@@ -26,7 +26,7 @@ function slideParts(parts: Parts, { path }: Input): string[] {
 
 /** A paragraph keeps its text in runs, and begins a new one in the middle of a word. */
 export const textParts = (paragraph: Element) =>
-  [...paragraph.getElementsByTagName('*')].filter(({ nodeName }) => nodeName === 'a:t' || nodeName === 'a:br')
+  elementsIn(paragraph, '*').filter(({ nodeName }) => nodeName === 'a:t' || nodeName === 'a:br')
 
 export const runText = (paragraph: Element): string =>
   textParts(paragraph)
@@ -108,7 +108,7 @@ export function readSlides(input: Input, { images }: Options): string {
       .map(({ textContent }) => `批注：${textContent!.trim()}`)
     return [
       `## 第 ${at + 1} 页${hidden}${title && `：${title}`}`,
-      ...[...slide.getElementsByTagName('*')].map(textOf),
+      ...elementsIn(slide, '*').map(textOf),
       spoken && `备注：${spoken}`,
       ...comments,
     ]

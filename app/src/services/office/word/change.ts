@@ -10,6 +10,7 @@ import {
   elementsIn,
   ensureChild,
   insertAfter,
+  mainPartOf,
   make,
   openPart,
   relationsOf,
@@ -17,7 +18,7 @@ import {
   savePart,
 } from '../xml.ts'
 import { createNumbering } from './numbering.ts'
-import { cellsOf, mainPartOf, paragraphsOf } from './read.ts'
+import { cellsOf, paragraphsOf } from './read.ts'
 import { createRun, mainRunOf, mark, paragraphText, replaceText, type Tracked } from './runs.ts'
 
 /** One of `find`, `delete`, `after`, `before` and `row` names the place by a text that stands there. */
@@ -43,7 +44,8 @@ interface ChangeFile {
 }
 
 function readChanges(source: Input): ChangeFile {
-  const read = readJson(source, (_, value) => (typeof value === 'number' ? String(value) : value))
+  // With every digit: an amount may end in 0, and the number of an account is longer than a number can be.
+  const read = readJson(source, (_, value, { source }) => (typeof value === 'number' ? source : value))
   return Array.isArray(read) ? { changes: read } : (read as ChangeFile)
 }
 

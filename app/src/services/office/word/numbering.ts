@@ -47,6 +47,9 @@ function inRoman(value: number): string {
 /** After Z come AA, BB and so on. */
 const inLetters = (value: number) => String.fromCharCode(65 + ((value - 1) % 26)).repeat(Math.ceil(value / 26))
 
+/** There are such signs from 1 to 20. */
+const inCircle = (value: number) => (value > 0 && value <= 20 ? String.fromCodePoint(0x245f + value) : String(value))
+
 const FORMATS: Record<string, (value: number) => string> = {
   upperRoman: inRoman,
   lowerRoman: (value) => inRoman(value).toLowerCase(),
@@ -58,8 +61,8 @@ const FORMATS: Record<string, (value: number) => string> = {
   japaneseCounting: inChinese,
   taiwaneseCountingThousand: inChinese,
   ideographDigital: inChinese,
-  decimalEnclosedCircle: (value) => String.fromCodePoint(0x245f + value),
-  decimalEnclosedCircleChinese: (value) => String.fromCodePoint(0x245f + value),
+  decimalEnclosedCircle: inCircle,
+  decimalEnclosedCircleChinese: inCircle,
 }
 
 export interface Marks {

@@ -4,7 +4,7 @@ import { extname } from 'node:path'
 import type { Element, Node } from '@xmldom/xmldom'
 import { chartText, markdownTable } from '../chart-text.ts'
 import { type Input, type Options, openParts, type Parts, picturesLeft, refuse, savePicture } from '../format.ts'
-import { childAt, childrenOf, isElement, openPart, relationsOf } from '../xml.ts'
+import { childAt, childrenOf, isElement, mainPartOf, openPart, relationsOf } from '../xml.ts'
 import { createNumbering } from './numbering.ts'
 import { signOf } from './runs.ts'
 
@@ -48,10 +48,6 @@ const isOn = (run: Element, name: string) => {
   const property = childAt(run, 'w:rPr', name)
   return Boolean(property) && !['0', 'false', 'off'].includes(property!.getAttribute('w:val') ?? '')
 }
-
-/** The main part has a name of its own in files from some programs. */
-export const mainPartOf = (parts: Parts) =>
-  relationsOf(parts, '').find(({ type }) => type === 'officeDocument')?.target ?? 'word/document.xml'
 
 interface ReaderDeps {
   parts: Parts
