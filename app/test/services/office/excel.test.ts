@@ -45,7 +45,7 @@ test('a workbook has its formulas with their results, and reads as it shows', ()
 test.for([
   ['a formula', '[["=SUM（A1:A2）"]]', '公式写错了'],
   ['its result', '[["=1/0"]]', '#DIV/0!'],
-  ['a long number', '[[26312000000012345678]]', '带引号的文本'],
+  ['a long number', '[[6222020200112345]]', '带引号的文本'],
   ['a row', '[[1, 2]]', '只有 1 列'],
 ])('a mistake in %s is told, and leaves no file', ([, rows, message]) => {
   const { office } = startOffice({ 'a.json': `{"columns": ["a"], "rows": ${rows}}` })
@@ -137,6 +137,22 @@ test('a change touches its cells and what is calculated from them', () => {
     'xl/worksheets/sheet1.xml',
   ])
   expect(after.has('xl/calcChain.xml')).toBe(false)
+})
+
+test('a file from an old Mac, which counts its days from 1904, keeps them in a change and in a copy', () => {
+  const { office, folder } = startOffice({
+    'a.json': JSON.stringify({ columns: ['日期', '天'], rows: [['2022-01-01', 366.5], ['2022-01-02']] }),
+    'b.json': '{"A3": "2026-03-01"}',
+  })
+  office('a.xlsx', '--input', 'a.json')
+  const parts = partsOf(join(folder, 'a.xlsx'))
+  const book = partText(parts, 'xl/workbook.xml')
+  setPartText(parts, 'xl/workbook.xml', book.replace('<workbookPr', '<workbookPr date1904="1"'))
+  writeFileSync(join(folder, 'mac.xlsx'), packParts(parts))
+  office('新.xlsx', '--input', 'mac.xlsx', '--input', 'b.json')
+  office('合并.xlsx', '--input', 'a.json', '--input', '新.xlsx')
+  for (const name of ['新', '合并'])
+    expect(office('--input', `${name}.xlsx`)).toMatch(/\| 2026-01-02 \| 366\.50? \|\n\| 3 \| 2026-03-01 \|/)
 })
 
 test('new rows come in above the total, with all that is about the rows', () => {

@@ -51,11 +51,12 @@ function sheetNameOf(wanted: string, book: Workbook): string {
   }
 }
 
-/** For a column without a format: numbers with decimals line up, unless that would hide some that were given. */
+/** For a column without a format: long numbers show all digits, and those with decimals line up unless that hides some. */
 function plainFormat(cells: BookCell[]): string | undefined {
   const numbers = cells.filter(isNumber)
-  const isPlain = numbers.every((cell) => Number.isInteger(valueIn(cell)))
-  return isPlain || numbers.some(({ value }) => /^-?\d+\.\d{3}/.test(String(value))) ? undefined : FORMATS.number
+  if (numbers.every((cell) => Number.isInteger(valueIn(cell))))
+    return numbers.some((cell) => /E/.test(shownText(valueIn(cell)))) ? '0' : undefined
+  return numbers.some(({ value }) => /^-?\d+\.\d{3}/.test(String(value))) ? undefined : FORMATS.number
 }
 
 function addHighlights(sheet: Worksheet, { header, highlight = {} }: Column, first: string, range: string) {

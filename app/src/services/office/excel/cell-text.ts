@@ -22,8 +22,11 @@ export const FORMATS: Record<string, string> = {
 
 const DATE = /^(\d{4})[-/.年](\d{1,2})[-/.月](\d{1,2})日?(?:[ T](\d{1,2}):(\d{2})(?::(\d{2}))?)?$/
 const NUMBER = /^([-+]?)([¥￥]?)(\d{1,3}(?:[,，]\d{3})+|\d+)(\.\d+)?(%?)$/
-/** Workbooks keep 15 digits of a number, and show one of 12 as 1.2E+11. */
+/** A longer number shows as 1.2E+11. */
 const MAX_PLAIN_DIGITS = 11
+
+/** In files that began on an old Mac, day 0 is that much later. */
+export const DAYS_TO_1904 = 1462
 
 const DAY_MS = 86_400_000
 const DAYS_TO_1970 = 25_569

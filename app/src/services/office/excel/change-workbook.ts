@@ -1,6 +1,6 @@
 // Changes cells in the XML of a workbook. Whatever isn't named stays as it is: formats, charts, notes, other cells.
 import { xmlEncode } from '@cj-tech-master/excelts'
-import { read, utils } from '@e965/xlsx'
+import { read, SSF, utils } from '@e965/xlsx'
 import {
   type Input,
   openParts,
@@ -11,21 +11,23 @@ import {
   refuseDamaged,
   setPartText,
 } from '../format.ts'
-import { openPart, relationsOf } from '../xml.ts'
+import { mainPartOf, openPart, relationsOf } from '../xml.ts'
 import { type CellStyles, openStyles } from './cell-styles.ts'
+import { DAYS_TO_1904 } from './cell-text.ts'
 import { type Change, cellsFrom, type Insertion, readChanges } from './changes.ts'
 import { readEntry } from './entry.ts'
 import { insertRows } from './insert-rows.ts'
 import { askForCalculation, updateResults } from './recalculate.ts'
 import { cellsIn, cellXml, formulaIn, putCells, replaceCells } from './sheet-xml.ts'
 
-/** Where a file keeps its sheets, by their names. */
+/** Where a file keeps its sheets, by their names. Those that are a single chart have no cells. */
 function sheetParts(parts: Parts, book: string): Map<string, string> {
   const relations = relationsOf(parts, book)
   return new Map(
-    [...openPart(parts, book)!.getElementsByTagNameNS('*', 'sheet')].map((sheet) => {
+    [...openPart(parts, book)!.getElementsByTagNameNS('*', 'sheet')].flatMap((sheet) => {
       const id = [...sheet.attributes].find(({ localName }) => localName === 'id')?.value
-      return [sheet.getAttribute('name')!, relations.find((relation) => relation.id === id)!.target]
+      const relation = relations.find((relation) => relation.id === id && relation.type === 'worksheet')
+      return relation ? [[sheet.getAttribute('name')!, relation.target]] : []
     }),
   )
 }
@@ -66,21 +68,22 @@ function checkHeadings(parts: Parts, part: string, sheet: string, changes: Chang
   }
 }
 
-function changeSheet(xml: string, sheet: string, changes: Change[], styles: CellStyles): string {
+function changeSheet(xml: string, sheet: string, changes: Change[], styles: CellStyles, firstDay: number): string {
   checkMerged(xml, sheet, changes)
   const cells = new Map(cellsIn(xml).map((cell) => [cell.address, cell]))
   if (cells.has('')) refuse('这个文件的单元格没有地址，改不了。请用户用 Excel 或 WPS 打开后另存一份')
   const looks = new Map([...cells].map(([address, { style }]) => [address, style]))
   const [, prefix = ''] = /<((?:\w+:)?)sheetData\b/.exec(xml) ?? []
-  const written = changes.map(({ address, value, like }) => {
+  const written = changes.map(({ address, value: given, like }) => {
     const { r: row, c: column } = utils.decode_cell(address)
     const above = utils.encode_cell({ r: Math.max(0, row - 1), c: column })
     const look = (like ? cells.get(like.toUpperCase())?.style : looks.get(address)) ?? looks.get(above) ?? '0'
-    const entry = readEntry(value, styles.isText(look), `${sheet}!${address}`)
-    const style = styles.withFormat(look, entry.format)
+    const { value, formula, format = '' } = readEntry(given, styles.isText(look), `${sheet}!${address}`)
+    const style = styles.withFormat(look, format)
     looks.set(address, style)
-    const formula = entry.formula && `<${prefix}f>${xmlEncode(entry.formula)}</${prefix}f>`
-    return [address, cellXml(prefix, ` r="${address}" s="${style}"`, entry.value, formula)] as const
+    const stored = typeof value === 'number' && SSF.is_date(format) ? value - firstDay : value
+    const content = formula && `<${prefix}f>${xmlEncode(formula)}</${prefix}f>`
+    return [address, cellXml(prefix, ` r="${address}" s="${style}"`, stored, content)] as const
   })
   return putCells(xml, new Map(written))
 }
@@ -101,10 +104,11 @@ function fillRows(xml: string, { sheet, row, rows }: Insertion): Change[] {
 
 export async function changeWorkbook(file: Input, sources: Input[]): Promise<Uint8Array> {
   const parts = openParts(file)
-  const book = relationsOf(parts, '').find(({ type }) => type === 'officeDocument')?.target
-  if (!book || !parts.has(book)) refuseDamaged(file.path)
+  const book = mainPartOf(parts)
+  if (!parts.has(book)) refuseDamaged(file.path)
   const sheets = sheetParts(parts, book)
   const styles = openStyles(parts, relationsOf(parts, book).find(({ type }) => type === 'styles')?.target)
+  const firstDay = /<(?:\w+:)?workbookPr\b[^>]*\bdate1904="(1|true)"/.test(partText(parts, book)) ? DAYS_TO_1904 : 0
   const edit = (sheet: string, change: (xml: string) => string) =>
     setPartText(parts, sheets.get(sheet)!, change(partText(parts, sheets.get(sheet)!)))
 
@@ -117,12 +121,12 @@ export async function changeWorkbook(file: Input, sources: Input[]): Promise<Uin
 
   for (const [sheet, group] of Map.groupBy(changes, (change) => change.sheet)) {
     checkHeadings(parts, sheets.get(sheet)!, sheet, group)
-    edit(sheet, (xml) => changeSheet(xml, sheet, group, styles))
+    edit(sheet, (xml) => changeSheet(xml, sheet, group, styles, firstDay))
   }
   for (const insertion of insertions.sort((one, other) => other.row - one.row)) {
     const { sheet, row, rows } = insertion
     insertRows(parts, sheets.get(sheet)!, { sheet, row, count: rows.length })
-    edit(sheet, (xml) => changeSheet(xml, sheet, fillRows(xml, insertion), styles))
+    edit(sheet, (xml) => changeSheet(xml, sheet, fillRows(xml, insertion), styles, firstDay))
   }
   styles.save()
   askForCalculation(parts, book)

@@ -7,12 +7,14 @@ import { storedFormula } from './formula.ts'
 export type Cell = string | number | boolean | null
 
 const MAX_CHARS = 32_767
+/** Workbooks show 0 for the digits behind them. */
+const MAX_DIGITS = 15
 
 /** Of JSON, where digits in quotes are meant as text: a number of an invoice or an account. */
 export function readCell(value: unknown, place: string): Cell {
   if (value === undefined || value === null) return null
-  if (typeof value === 'number' && Number.isInteger(value) && !Number.isSafeInteger(value))
-    refuse(`${place}的 ${value} 太长，末尾的数字已经不准：把它写成带引号的文本`)
+  if (Number.isInteger(value) && Math.abs(value as number) >= 10 ** MAX_DIGITS)
+    refuse(`${place}的 ${value} 超过 ${MAX_DIGITS} 位，Excel 记不住末尾的数字：把它写成带引号的文本`)
   if (typeof value === 'string' && value.length > MAX_CHARS)
     refuse(`${place}的文字超过 ${MAX_CHARS} 个字符，Excel 放不下`)
   if (typeof value === 'string' && /^\d+$/.test(value)) return `'${value}`

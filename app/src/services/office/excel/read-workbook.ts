@@ -1,10 +1,10 @@
 // The text of a table: every sheet as it shows, with the addresses that a change needs.
 import { extname } from 'node:path'
-import { type CellObject, utils, type WorkBook } from '@e965/xlsx'
+import { type CellObject, SSF, utils, type WorkBook } from '@e965/xlsx'
 import { oneLine, textOf } from '../../../foundation/base/unknown-value.ts'
 import { markdownTable } from '../chart-text.ts'
 import { type Input, type Options, type Parts, picturesLeft, refuse, savePicture } from '../format.ts'
-import { FORMATS, readCellText, showNumber } from './cell-text.ts'
+import { readCellText, showNumber } from './cell-text.ts'
 import { openTables } from './table-file.ts'
 
 /** Shared by the sheets of a file. */
@@ -12,8 +12,6 @@ const MAX_CHARS = 40_000
 const MIN_SHEET_CHARS = 2000
 const MAX_NOTES = 40
 
-/** How the library shows a date whose Chinese format is built into the program, and in no file. */
-const AMERICAN_DATE = /^\d+\/\d+\/\d\d\b/
 const TOTAL_LABEL = /^(合计|总计|小计|共计|累计|(sub|grand )?total)/i
 const REFERENCE = /"[^"]*"|(\$?)\b([A-Z]{1,3})(\$?)(\d+)\b(?!\()/g
 
@@ -26,9 +24,7 @@ interface Place {
 function shown({ t: type, v: value, w: text, z: format = 'General', f: formula }: CellObject): string {
   if (type === 'z') return formula ? '（未算出）' : ''
   if (type !== 'n') return text ?? textOf(value)
-  const number = Number(value)
-  if (text && AMERICAN_DATE.test(text)) return showNumber(number, FORMATS[number % 1 ? 'datetime' : 'date']!)
-  if (text === undefined) return showNumber(number, String(format))
+  if (text === undefined) return showNumber(Number(value), String(format))
   return /\dE\+/.test(text) ? String(value) : text
 }
 
@@ -56,9 +52,8 @@ function sumNotes(rows: Place[][], isText: boolean): string[] {
   for (const row of rows) {
     if (row.some(({ cell }) => TOTAL_LABEL.test(textOf(cell.v).trim()))) continue
     for (const { cell, column } of row) {
-      const { value, format } = isText ? readCellText(textOf(cell.v)) : { value: cell.v, format: undefined }
-      const isNoAmount = AMERICAN_DATE.test(cell.w ?? '') || /[ymd%]/i.test(format ?? textOf(cell.z))
-      if (typeof value !== 'number' || cell.t === 'z' || isNoAmount) continue
+      const { value, format = '' } = isText ? readCellText(textOf(cell.v)) : { value: cell.v, format: textOf(cell.z) }
+      if (typeof value !== 'number' || cell.t === 'z' || format.includes('%') || SSF.is_date(format)) continue
       const { sum, count } = sums.get(column) ?? { sum: 0, count: 0 }
       sums.set(column, { sum: sum + value, count: count + 1 })
     }
@@ -77,15 +72,15 @@ function noteLine(label: string, notes: string[]): string[] {
   return notes.length ? [`${label}：${notes.slice(0, MAX_NOTES).join('；')}${rest > 0 ? `；还有 ${rest} 处` : ''}`] : []
 }
 
-/** With the letters of the columns and the numbers of the rows, up to the first row that is too much. */
+/** With the letters of the columns and the numbers of the rows that hold anything, up to the first row that is too much. */
 function tableOf(rows: Place[][], maxChars: number): { table: string; next?: number } {
-  const width = rows.reduce((most, row) => Math.max(most, row.at(-1)!.column + 1), 0)
-  const lines = [['', ...Array.from({ length: width }, (_, at) => utils.encode_col(at))]]
+  const columns = [...new Set(rows.flatMap((row) => row.map(({ column }) => column)))].sort((one, other) => one - other)
+  const lines = [['', ...columns.map(utils.encode_col)]]
   let length = 0
   for (const row of rows) {
     const number = row[0]!.row + 1
-    const line = [String(number), ...Array.from({ length: width }, () => '')]
-    for (const { cell, column } of row) line[column + 1] = shown(cell)
+    const texts = new Map(row.map(({ cell, column }) => [column, shown(cell)]))
+    const line = [String(number), ...columns.map((column) => texts.get(column) ?? '')]
     length += line.join(' | ').length
     if (length > maxChars && lines.length > 1) return { table: markdownTable(lines), next: number }
     lines.push(line)

@@ -121,11 +121,17 @@ function sheetsOfMarkdown(input: Input): Sheet[] {
   })
 }
 
+/** Empty cells with a look may go on to the last row and column that a sheet can have. */
+const upToLast = <T>(list: T[], isFilled: (item: T) => unknown) => list.slice(0, list.findLastIndex(isFilled) + 1)
+
 /** The values of another table, each in its place. The first row is taken for the headers. */
 function sheetsOfTables(input: Input): Sheet[] {
   const { book } = openTables(input)
   return book.SheetNames.map((name) => {
-    const written = Array.from(book.Sheets[name]!['!data'] ?? [], (row) => row ?? [])
+    const all = Array.from(book.Sheets[name]!['!data'] ?? [], (row) =>
+      upToLast(row ?? [], (cell) => cell?.v !== undefined),
+    )
+    const written = upToLast(all, (row) => row.length)
     const width = written.reduce((most, row) => Math.max(most, row.length), 0)
     const [headers = [], ...rows] = written.map((row) => Array.from({ length: width }, (_, at) => row[at]))
     return {

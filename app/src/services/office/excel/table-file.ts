@@ -1,14 +1,30 @@
 // Opens whatever people call a table: .xlsx, .xls, and text in any of the encodings that such files come in.
 import { basename, extname } from 'node:path'
-import { read, type WorkBook } from '@e965/xlsx'
-import { messageOf } from '../../../foundation/base/unknown-value.ts'
+import { type CellObject, read, SSF, type WorkBook } from '@e965/xlsx'
+import { messageOf, textOf } from '../../../foundation/base/unknown-value.ts'
 import { decodeText, type Input, isOldFormat, openParts, type Parts, refuseDamaged, refuseLocked } from '../format.ts'
+import { DAYS_TO_1904, FORMATS, showNumber } from './cell-text.ts'
 
 export interface TableFile {
   book: WorkBook
   /** Its cells are texts, whatever they mean. */
   isText: boolean
   pictures: Parts
+}
+
+/** How the library shows a date whose format is built into the program: each country has its own. */
+const AMERICAN_DATE = /^\d+\/\d+\/\d\d\b/
+
+/** As most files have it: counted from 1900, and with its format. */
+function mendDate(cell: CellObject, isFrom1904: boolean | undefined) {
+  const isAmerican = AMERICAN_DATE.test(cell.w ?? '')
+  if (cell.t !== 'n' || !(isAmerican || SSF.is_date(textOf(cell.z)))) return
+  let days = Number(cell.v)
+  if (isFrom1904 && days > 366) days += DAYS_TO_1904 // no time of day, and no length of time
+  cell.v = days
+  if (!isAmerican) return
+  cell.z = FORMATS[days % 1 ? 'datetime' : 'date']!
+  cell.w = showNumber(days, cell.z)
 }
 
 export function openTables(input: Input): TableFile {
@@ -26,6 +42,9 @@ export function openTables(input: Input): TableFile {
       book.Sheets = { [name]: book.Sheets[book.SheetNames[0]!]! }
       book.SheetNames = [name]
     }
+    const { date1904 } = book.Workbook?.WBProps ?? {}
+    for (const name of book.SheetNames)
+      for (const row of book.Sheets[name]!['!data'] ?? []) row?.forEach((cell) => void mendDate(cell, date1904))
     return {
       book,
       isText,
