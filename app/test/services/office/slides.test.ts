@@ -80,6 +80,14 @@ test('slides hold all of their source, and what is too long goes on over a furth
   expect((await sharp(readFileSync(join(folder, 'out', picture!.split(/[\\/]/).at(-1)!))).metadata()).width).toBe(90)
 })
 
+test('a table that fits on one slide keeps its total, also where a chart goes on over the next', () => {
+  const table = ['| 部门 | 差额 |', '|---|---|', '| 销售 | -68 |', '| 生产 | 43 |', '| 人事 | 12 |', '| 研发 | 9 |']
+  const chart = ['```chart', ...table, '```']
+  const { office } = startOffice({ 'a.md': ['# 预算', '万元', '', ...table, '| 合计 | -4 |', '', ...chart].join('\n') })
+  office('a.pptx', '--input', 'a.md')
+  expect(office('--input', 'a.pptx')).toContain('| 研发 | 9 |\n| 合计 | -4 |')
+})
+
 test('words are replaced on the slides, and keep their look', async () => {
   const { office, folder } = await makeDeck()
   const partsOf = (name: string) => openParts({ path: name, bytes: readFileSync(join(folder, name)) })

@@ -190,7 +190,10 @@ export function layOut(slide: Slide): Page[] {
   if (whole) return [{ slide, placed: whole.placed }]
   const pages = pagesOf(slide, BODY.h)
   if (!pages) refuse(`幻灯片「${slide.title}」里有一段文字或一行表格太长，一页放不下：拆成几条要点`)
-  // As many pages as it takes, evenly filled: none is left with a single line.
+  // As many pages as it takes, evenly filled: none is left with a single line, nor with the total of a table that fits.
   const lower = [0.6, 0.7, 0.8, 0.9].map((share) => pagesOf(slide, BODY.h * share))
-  return lower.find((others) => others?.length === pages.length) ?? pages
+  const asFew = [...lower.filter((each) => each?.length === pages.length), pages] as Page[][]
+  const visualsIn = (each: Page[]) => each.flatMap(({ placed }) => placed.filter(({ visual }) => visual)).length
+  const fewest = Math.min(...asFew.map(visualsIn))
+  return asFew.find((each) => visualsIn(each) === fewest)!
 }

@@ -122,6 +122,7 @@ function addChart(slide: library.default.Slide, { type, title, categories, serie
     {
       ...box,
       barDir: type === 'bar' ? 'bar' : 'col',
+      barGapWidthPct: 40, // each is as wide as the number above it
       chartArea: { roundedCorners: false },
       chartColors: CHART_COLORS.slice(0, isPie ? categories.length : series.length),
       showTitle: Boolean(title),
@@ -134,6 +135,7 @@ function addChart(slide: library.default.Slide, { type, title, categories, serie
       legendFontFace: FONT,
       legendFontSize: 12,
       legendColor: COLORS.text,
+      catAxisLabelPos: 'low', // beside the bars, also of what is below zero
       catAxisLabelFontFace: FONT,
       catAxisLabelFontSize: 12,
       valAxisLabelFontFace: FONT,
