@@ -217,7 +217,7 @@ function addCharts(sheet: Worksheet, { columns, rows, charts }: Sheet) {
           ? { dataLabels: { ...NO_LABELS, showPercent: true } }
           : {
               valueAxis: { ...axis, numFmt: axisFormat(values), majorGridlinesStyle: { border: COLORS.line } },
-              categoryAxis: axis,
+              categoryAxis: { ...axis, tickLblPos: 'low' }, // not under the bars of what is below zero
             }),
         series: values.map((header, index) => ({
           name: { formula: `${quoted}!$${letterOf(header)}$1` },

@@ -18,7 +18,7 @@ ul, ol { padding-left: 1.8em }
 ul:has(> li > input) { list-style: none; padding-left: .4em }
 .caption { text-align: center; font-size: 9.5pt; color: #${COLORS.muted}; break-before: avoid }
 .caption:has(+ table) { break-after: avoid; margin-bottom: .3em }
-table { border-collapse: collapse; width: 100%; font-size: 10pt; line-height: 1.5 }
+table { border-collapse: collapse; width: calc(100% - 1pt); font-size: 10pt; line-height: 1.5 }
 thead { display: table-header-group }
 tr, figure, pre { break-inside: avoid }
 th { background: #${COLORS.tint} }

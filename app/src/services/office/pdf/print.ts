@@ -32,7 +32,7 @@ async function drawChart({ type, title, categories, series }: Chart): Promise<st
   use([charts.BarChart, charts.LineChart, charts.PieChart, SVGRenderer])
   use([components.GridComponent, components.LegendComponent, components.TitleComponent])
   const chart = init(null, null, { renderer: 'svg', ssr: true, ...CHART })
-  const names = { type: 'category', data: categories, axisTick: { show: false } } as const
+  const names = { type: 'category', data: categories, axisTick: { show: false }, axisLine: { onZero: false } } as const
   const values = { type: 'value' } as const
   const label = { show: categories.length * series.length <= 16 }
   chart.setOption({

@@ -86,7 +86,9 @@ function openTexts(parts: Parts) {
     )
     return places.length
       ? places
-      : refuse(`没有找到“${text}”。要和读出的文字一字不差，在一个段落之内，不含自动编号和 <…>、[^…] 标记`)
+      : refuse(
+          `没有找到“${text}”。要和读出的文字一字不差，在一个段落之内，不含自动编号和 <…>、[^…] 标记；前面的改动换掉的字，照新的写`,
+        )
   }
 
   function findParagraph(text: string): Element {

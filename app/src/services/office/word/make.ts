@@ -11,7 +11,7 @@ import {
   TextRun,
 } from 'docx'
 import type { Tokens } from 'marked'
-import { type Input, openParts, packParts, refuse } from '../format.ts'
+import { type Input, openParts, type Parts, packParts, partText, refuse, setPartText } from '../format.ts'
 import { readMarkdown, takeTitle } from '../markdown.ts'
 import { childAt, elementsIn, ensureChild, openPart, savePart } from '../xml.ts'
 import { contentOf } from './content.ts'
@@ -30,8 +30,7 @@ const isChineseText = (text: string) => (text.match(/\p{Script=Han}/gu)?.length 
 /** They stand in English fonts too, and would come out narrow between Chinese characters. */
 const SHARED_SIGNS = /[“”‘’…—·×]/
 
-function widenSigns(path: string, bytes: Uint8Array): Uint8Array {
-  const parts = openParts({ path, bytes: Buffer.from(bytes) })
+function widenSigns(parts: Parts) {
   for (const name of parts.keys()) {
     const root = /^word\/(document|footnotes|header\d+|footer\d+)\.xml$/.test(name) && openPart(parts, name)
     if (!root) continue
@@ -43,7 +42,13 @@ function widenSigns(path: string, bytes: Uint8Array): Uint8Array {
     }
     savePart(parts, name, root)
   }
-  return packParts(parts)
+}
+
+/** Names beside the axis would lie under the bars of what is below zero. */
+function putNamesAtEdge(parts: Parts) {
+  for (const name of parts.keys())
+    if (/^word\/charts\/chart\d+\.xml$/.test(name))
+      setPartText(parts, name, partText(parts, name).replace(/(<c:catAx>.*?<c:tickLblPos val=)"nextTo"/s, '$1"low"'))
 }
 
 export async function makeWord(sources: Input[]): Promise<Uint8Array> {
@@ -105,6 +110,8 @@ export async function makeWord(sources: Input[]): Promise<Uint8Array> {
       },
     ],
   })
-  const bytes = await Packer.toBuffer(document)
-  return isChinese ? widenSigns(source.path, bytes) : bytes
+  const parts = openParts({ path: source.path, bytes: await Packer.toBuffer(document) })
+  if (isChinese) widenSigns(parts)
+  putNamesAtEdge(parts)
+  return packParts(parts)
 }
