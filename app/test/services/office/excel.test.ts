@@ -25,6 +25,7 @@ const invoices = `# 发票
 |---|---|---|---|
 | 2026/1/5 | 26312000000012345678 | ¥1,200.50 | **办公**用品 |
 | 2026年2月16日 | 00012345 | ¥300 | =TEXTJOIN("*",TRUE,A2*0,C2*2) |
+| | | =SUM(C2:C3) | |
 `
 
 test('a workbook has its formulas with their results, and reads as it shows', () => {
@@ -38,6 +39,7 @@ test('a workbook has its formulas with their results, and reads as it shows', ()
     'D2…D3（2 格，逐格类推） =(B2-C2)/B2',
     '| 2 | 2026-01-05 | 26312000000012345678 | ¥1,200.50 | 办公用品 |',
     '| 3 | 2026-02-16 | 00012345 | ¥300.00 | 0*2401 |',
+    'C 金额 = 1,500.5（2 个数）',
   ])
     expect(text).toContain(part)
 })
@@ -85,7 +87,7 @@ function saveLikeExcel(path: string) {
   edit(
     'xl/worksheets/sheet1.xml',
     ['<f>(B2-C2)/B2</f>', '<f t="shared" ref="D2:D3" si="0">(B2-C2)/B2</f>'],
-    ['<f>(B3-C3)/B3</f>', '<f t="shared" si="0"/>'],
+    ['<f>(B3-C3)/B3</f><v>-0.125</v>', '<f t="shared" si="0"/>'], // other programs leave results out
     ['<pageMargins', '<mergeCells count="1"><mergeCell ref="A9:C9"/></mergeCells><pageMargins'],
   )
   setPartText(parts, 'xl/calcChain.xml', '<calcChain xmlns="x"><c r="D2" i="1"/></calcChain>')

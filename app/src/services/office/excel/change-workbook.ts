@@ -35,7 +35,7 @@ function sheetParts(parts: Parts, book: string): Map<string, string> {
 /** Other cells of a group may hold its formula only as a number. */
 function writeOutShared(xml: string, sheet: string, { bytes }: Input): string {
   if (!xml.includes(' t="shared"')) return xml
-  const cells = read(bytes, { xlfn: true, sheets: sheet }).Sheets[sheet]!
+  const cells = read(bytes, { xlfn: true, sheets: sheet, sheetStubs: true }).Sheets[sheet]! // also those without a result
   return replaceCells(xml, (cell, prefix) => {
     if (!/\st="shared"/.test(formulaIn(cell) ?? '')) return undefined
     const formula = `<${prefix}f>${xmlEncode(cells[cell.address].f)}</${prefix}f>`

@@ -46,12 +46,17 @@ function formulaNotes(places: Place[]): string[] {
   })
 }
 
+const RANGE = /(?<![!\w])([A-Z]+)\d+:\1\d/
+/** Many totals have no label, but each is calculated from its own column. */
+const isTotal = ({ cell, column }: Place) =>
+  RANGE.exec(cell.f?.replaceAll('$', '') ?? '')?.[1] === utils.encode_col(column)
+
 /** A model adds up no long column without a slip. */
 function sumNotes(rows: Place[][], isText: boolean): string[] {
   const sums = new Map<number, { sum: number; count: number }>()
   for (const row of rows) {
     if (row.some(({ cell }) => TOTAL_LABEL.test(textOf(cell.v).trim()))) continue
-    for (const { cell, column } of row) {
+    for (const { cell, column } of row.filter((place) => !isTotal(place))) {
       const { value, format = '' } = isText ? readCellText(textOf(cell.v)) : { value: cell.v, format: textOf(cell.z) }
       if (typeof value !== 'number' || cell.t === 'z' || format.includes('%') || SSF.is_date(format)) continue
       const { sum, count } = sums.get(column) ?? { sum: 0, count: 0 }

@@ -80,7 +80,7 @@ export async function updateResults(parts: Parts, sheets: Map<string, string>, o
     const updated = replaceCells(xml, (cell, prefix) => {
       const formula = formulaIn(cell)
       const key = `${sheet}!${cell.address}`
-      const isSame = before && before.get(key) === after.get(key) && /<(\w+:)?v\b/.test(cell.content)
+      const isSame = before && before.get(key) === after.get(key) && /<(\w+:)?v\b[^>]*>[^<]/.test(cell.content)
       return formula && !isSame ? cellXml(prefix, cell.attributes, after?.get(key) ?? null, formula) : undefined
     })
     if (updated !== xml) setPartText(parts, part, updated)
