@@ -8,6 +8,7 @@ import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { decodeWithSharp } from '../files/sharp-codec.ts'
 import { parseFrontmatter, type SkillMeta } from '../skills/frontmatter.ts'
 import { decodeText, type Input, refuse } from './format.ts'
+import { fitColumns } from './text-width.ts'
 
 marked.use({
   breaks: true, // who writes an address or a list of names in lines means lines
@@ -113,8 +114,32 @@ export function takeTitle({ meta, blocks }: MarkdownSource): { title: string; bl
 /** The line that a writer puts above a table or below a chart; not a sentence that begins like it. */
 const CAPTION = /^(图|表|Figure|Table)\s*\d.*[^。；：:.\n]$/
 
-/** Sets captions and pictures apart from the text. */
+const PIXELS_PER_CHARACTER = 14
+const CELL_PADDING = 16
+
+function columnWidths({ header, rows }: Tokens.Table, available: number): { widths: number[]; isDense: boolean } {
+  const texts = [header, ...rows].map((row) => row.map(({ tokens }) => plainText(tokens)))
+  const { widths, isDense } = fitColumns(texts, available, PIXELS_PER_CHARACTER, CELL_PADDING)
+  return { widths: widths.map(Math.round), isDense }
+}
+
+/** Sets captions and pictures apart from the text, and gives the columns of tables their widths. */
 export class DocumentRenderer extends Renderer {
+  /** In pixels, between the margins. */
+  readonly width: number
+
+  constructor(width: number) {
+    super()
+    this.width = width
+  }
+
+  override table(token: Tokens.Table) {
+    const { widths, isDense } = columnWidths(token, this.width)
+    const columns = widths.map((width) => `<col width="${width}">`).join('')
+    const start = `<table${isDense ? ' class="dense"' : ''} style="width: ${this.width}px">`
+    return super.table(token).replace('<table>', `${start}<colgroup>${columns}</colgroup>`)
+  }
+
   override paragraph(token: Tokens.Paragraph) {
     const text = this.parser.parseInline(token.tokens)
     if (CAPTION.test(token.text)) return `<p class="caption">${text}</p>`

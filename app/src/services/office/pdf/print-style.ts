@@ -18,12 +18,14 @@ ul, ol { padding-left: 1.8em }
 ul:has(> li > input) { list-style: none; padding-left: .4em }
 .caption { text-align: center; font-size: 9.5pt; color: #${COLORS.muted}; break-before: avoid }
 .caption:has(+ table) { break-after: avoid; margin-bottom: .3em }
-table { border-collapse: collapse; width: calc(100% - 1pt); font-size: 10pt; line-height: 1.5 }
+table { border-collapse: collapse; width: 100%; font-size: 10pt; line-height: 1.5 }
 thead { display: table-header-group }
 tr, figure, pre { break-inside: avoid }
 th { background: #${COLORS.tint} }
 th:not([align]) { text-align: left }
-th, td { border: .6pt solid #${COLORS.line}; padding: .35em .7em; vertical-align: top }
+th, td { border: .6pt solid #${COLORS.line}; padding: .35em .5em; vertical-align: top }
+.dense { font-size: 9pt }
+.dense th, .dense td { padding: .35em .3em }
 img, svg { max-width: 100%; max-height: 220mm; height: auto }
 p.picture, figure { text-align: center; margin-bottom: .4em }
 blockquote { border-left: 3pt solid #${COLORS.line}; padding-left: 1em; color: #${COLORS.muted} }

@@ -20,6 +20,9 @@ import { PRINT_STYLE } from './print-style.ts'
 const ORIGIN = 'http://document.invalid/'
 const CHART = { width: 640, height: 320 }
 
+/** Of a sheet between its margins, in pixels, with room for the outer lines of a table. */
+const WIDTHS = { upright: 610, landscape: 939 }
+
 const escaped = (text = '') => text.replace(/[&<>"]/g, (mark) => `&#${mark.charCodeAt(0)};`)
 
 async function drawChart({ type, title, categories, series }: Chart): Promise<string> {
@@ -70,9 +73,11 @@ async function pagesOf(markdown: MarkdownSource): Promise<string> {
   const { meta } = markdown
   const { title, blocks } = takeTitle(markdown)
   const byline = [meta.author, meta.date].filter(Boolean).join('　')
+  const renderer = new DocumentRenderer(meta.landscape === 'true' ? WIDTHS.landscape : WIDTHS.upright)
+  const options = { ...marked.defaults, renderer }
   const parts = blocks.map((block) => {
     const chart = chartOf(block)
-    return chart ? drawChart(chart) : marked.parser([block], { ...marked.defaults, renderer: new DocumentRenderer() })
+    return chart ? drawChart(chart) : marked.parser([block], options)
   })
   const heading = title && `<header><h1>${escaped(title)}</h1><p>${escaped(byline)}</p></header>`
   return pageWith([heading, ...(await Promise.all(parts))].join('\n'), title)

@@ -3,11 +3,10 @@
 import { Paragraph, Table } from 'docx'
 import { ChartRun } from 'docx/charts'
 import { htmlToContent } from 'docx/html'
-import { marked, type Token, type Tokens } from 'marked'
+import { marked, type Token } from 'marked'
 import { COLORS } from '../design.ts'
 import { type Input, refuse } from '../format.ts'
-import { type Chart, chartOf, DocumentRenderer, type Picture, plainText, readPicture } from '../markdown.ts'
-import { fitColumns } from '../text-width.ts'
+import { type Chart, chartOf, DocumentRenderer, type Picture, readPicture } from '../markdown.ts'
 
 const STYLE_MAP = {
   'body > p': 'BodyText',
@@ -37,15 +36,6 @@ const STYLE_SHEET = `
   ul:has(> li > input) { list-style-type: none }
 `
 
-const PIXELS_PER_CHARACTER = 14
-const CELL_PADDING = 16
-
-function columnWidths({ header, rows }: Tokens.Table, available: number): { widths: number[]; isDense: boolean } {
-  const texts = [header, ...rows].map((row) => row.map(({ tokens }) => plainText(tokens)))
-  const { widths, isDense } = fitColumns(texts, available, PIXELS_PER_CHARACTER, CELL_PADDING)
-  return { widths: widths.map(Math.round), isDense }
-}
-
 /** What a Chinese letter doesn't indent: whom it is for, and its last word. */
 const FLUSH = /^(致[：:]|敬礼)/
 
@@ -60,16 +50,9 @@ class WordRenderer extends DocumentRenderer {
   readonly opening: Token | undefined
 
   constructor(page: Page, opening: Token | undefined) {
-    super()
+    super(page.width)
     this.page = page
     this.opening = opening
-  }
-
-  override table(token: Tokens.Table) {
-    const { widths, isDense } = columnWidths(token, this.page.width)
-    const columns = widths.map((width) => `<col width="${width}">`).join('')
-    const start = `<table${isDense ? ' class="dense"' : ''} style="width: ${this.page.width}px">`
-    return super.table(token).replace('<table>', `${start}<colgroup>${columns}</colgroup>`)
   }
 
   override textParagraph(text: string, token: Token) {
