@@ -3,6 +3,7 @@ import { mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join, parse, resolve } from 'node:path'
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
 import { codedError } from '../../foundation/base/coded-error.ts'
+import { isInUse } from '../../foundation/base/file-in-use.ts'
 import { codeOf, messageOf } from '../../foundation/base/unknown-value.ts'
 
 export interface Input {
@@ -44,10 +45,15 @@ export function readInput(path: string): Input {
     return { path, bytes: readFileSync(path) }
   } catch (error) {
     if (codeOf(error) === 'ENOENT') refuse(`没有这个文件：${path}`)
-    if (['EBUSY', 'EPERM', 'EACCES'].includes(codeOf(error)))
-      refuse(`打不开：${path}。它可能正被别的程序使用，或没有读取权限；请用户先关闭它`)
-    throw error
+    if (codeOf(error) === 'EISDIR') refuse(`这是文件夹：${path}。用 --input 给出里面的文件`)
+    throwUnlessInUse(error, path)
   }
+}
+
+/** Word and Excel let nobody else write to the file that they show. */
+export function throwUnlessInUse(error: unknown, path: string): never {
+  if (!isInUse(error)) throw error
+  refuse(`打不开：${path}。它可能正被别的程序使用，或没有权限；请用户先关闭它`)
 }
 
 /** Most texts and tables from China that are no UTF-8 are in GBK. */

@@ -2,14 +2,14 @@
 //   office.mjs --input FILE …                  prints their text
 //   office.mjs --compare --input A --input B    prints what changed between them
 //   office.mjs NEW --input SOURCE …            makes the new file from the sources
-//   office.mjs NEW --input FILE --input CHANGES  writes a changed copy of a file of the same kind
-import { existsSync, writeFileSync } from 'node:fs'
+//   office.mjs NEW --input FILE --input CHANGES.json  writes a changed copy of a file of the same kind
+import { existsSync } from 'node:fs'
 import { basename, extname, resolve } from 'node:path'
 import { parseArgs } from 'node:util'
-import { replaceFile } from '../../foundation/base/atomic-file.ts'
+import { atomicWriteFileSync } from '../../foundation/base/atomic-file.ts'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { compareTexts } from './compare.ts'
-import { type Format, type Input, type Options, readInput, refuse } from './format.ts'
+import { type Format, type Input, type Options, readInput, refuse, throwUnlessInUse } from './format.ts'
 
 const tables = async () => (await import('./excel/excel.ts')).tables
 
@@ -44,9 +44,15 @@ async function write(target: string, inputs: Input[], options: Options): Promise
     refuse(`已有这个文件，没有覆盖：${target}。换个新名字；用户要求覆盖时加 --overwrite`)
   const format = await formatOf(target)
   const [first, ...rest] = inputs
-  const isChange = first && endingOf(first.path) === endingOf(target) && format.change
-  const bytes = isChange ? await format.change!(first, rest, options) : await format.make(inputs, options)
-  replaceFile(target, (temporary) => writeFileSync(temporary, bytes))
+  const isSameKind = first && endingOf(first.path) === endingOf(target)
+  const isChange = isSameKind && rest.every(({ path }) => endingOf(path) === '.json')
+  const bytes =
+    isChange && format.change ? await format.change(first, rest, options) : await format.make(inputs, options)
+  try {
+    atomicWriteFileSync(target, bytes)
+  } catch (error) {
+    throwUnlessInUse(error, target)
+  }
   return `已写入 ${target}（${Math.ceil(bytes.length / 1024)} KB）`
 }
 

@@ -152,7 +152,7 @@ test('a file from an old Mac, which counts its days from 1904, keeps them in a c
   setPartText(parts, 'xl/workbook.xml', book.replace('<workbookPr', '<workbookPr date1904="1"'))
   writeFileSync(join(folder, 'mac.xlsx'), packParts(parts))
   office('新.xlsx', '--input', 'mac.xlsx', '--input', 'b.json')
-  office('合并.xlsx', '--input', 'a.json', '--input', '新.xlsx')
+  office('合并.xlsx', '--input', '新.xlsx', '--input', 'a.xlsx')
   for (const name of ['新', '合并'])
     expect(office('--input', `${name}.xlsx`)).toMatch(/\| 2026-01-02 \| 366\.50? \|\n\| 3 \| 2026-03-01 \|/)
 })
