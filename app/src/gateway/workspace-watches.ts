@@ -7,12 +7,8 @@ import {
   sshTargetKey,
   type WorkspaceTarget,
 } from '../foundation/workspace/target.ts'
-import {
-  createCodebaseIncrementalScheduler,
-  createGraphIncrementalScheduler,
-} from '../services/index/incremental-policies.ts'
 import type { IncrementalScheduler, SchedulerDeps } from '../services/index/incremental-scheduler.ts'
-import { createWorkspaceIndexWatcher } from '../services/index/index-watcher.ts'
+import type { createWorkspaceIndexWatcher } from '../services/index/index-watcher.ts'
 import type { LspDiagnosticsDeps, LspDiagnosticsService } from '../services/lsp/diagnostics/diagnostics-service.ts'
 import type { SshSession } from '../services/ssh/ssh-session-manager.ts'
 
@@ -24,13 +20,6 @@ export interface WorkspaceServices {
   createGraphIncrementalScheduler?: (deps: SchedulerDeps) => IncrementalScheduler
   createCodebaseIncrementalScheduler?: (deps: SchedulerDeps) => IncrementalScheduler
   createWorkspaceIndexWatcher?: typeof createWorkspaceIndexWatcher
-}
-
-/** The makers that keep the indexes of a workspace fresh. */
-export const INDEX_UPKEEP = {
-  createGraphIncrementalScheduler,
-  createCodebaseIncrementalScheduler,
-  createWorkspaceIndexWatcher,
 }
 
 export interface WorkspaceWatchesDeps {

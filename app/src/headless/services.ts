@@ -17,7 +17,6 @@ import { onFileMistake } from '../foundation/home/hand-written-file.ts'
 import { createSecretStorage } from '../foundation/home/secret-storage.ts'
 import { describeLocalGatewayEndpoint, isEndpointListening } from '../gateway/endpoint.ts'
 import type { LocalGateway } from '../gateway/local-gateway.ts'
-import { INDEX_UPKEEP } from '../gateway/workspace-watches.ts'
 import type { BootOptions } from './boot.ts'
 import type { WebUi } from './web/web-ui.ts'
 
@@ -88,7 +87,8 @@ export async function assembleServices(options: HeadlessServiceOptions) {
     const gatewayOptions = {
       sandboxModeOverride: options.sandbox || null, // nobody can be asked here, so what it would ask about is refused
       diagnosesChanges: Boolean(options.web), // else nothing shows diagnostics or puts them into a prompt
-      ...(options.web && INDEX_UPKEEP), // else the index is brought up to date when the agent asks for it
+      // Else the index is brought up to date when the agent asks for it.
+      ...(options.web && (await import('../gateway/index-upkeep.ts')).INDEX_UPKEEP),
     }
     const services = createServices({ userData, log, secretStorage, coreBridge: core?.bridge ?? null, gatewayOptions })
     const { gateway } = services
