@@ -10,7 +10,10 @@ type WebSearchParams = Omit<WebSearchOptions, 'cookiesFor'> & { query?: unknown 
 export function createWebHandlers(deps: RpcHandlerDeps) {
   const { ctx, sandbox, assertWebFetchEnabled, getActiveCallSessionId } = deps
 
-  /** Where the user has logged in, in the browser of this conversation. Nobody else who writes there is asked whether he may use that. */
+  /**
+   * Where the user has logged in, in the browser of this conversation. Somebody else who writes there goes without: a page
+   * is read for him unasked.
+   */
   function cookieSource() {
     const sessionId = getActiveCallSessionId()
     return sessionId && sandbox.approvals.getAsker(sessionId) ? undefined : ctx.getBrowser()?.cookiesOf(sessionId)

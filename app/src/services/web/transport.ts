@@ -48,8 +48,9 @@ export function sessionOf({ session, cookiesFor }: RequestOptions) {
 }
 
 /** What the in-app browser would send along. Empty too when it doesn't tell in time. */
-export async function cookieHeaderOf(url: string, { cookiesFor, timeoutMs, ...options }: RequestOptions) {
-  if (!cookiesFor || sessionOf({ ...options, cookiesFor }) !== 'browser' || !URL.canParse(url)) return ''
+export async function cookieHeaderOf(url: string, options: RequestOptions) {
+  const { cookiesFor, timeoutMs } = options
+  if (!cookiesFor || sessionOf(options) !== 'browser' || !URL.canParse(url)) return ''
   const waitMs = Math.min(COOKIE_WAIT_MS, timeLimitOf(timeoutMs) / 2)
   const cookies = await withTimeout(cookiesFor(url), waitMs, { mode: 'null' }).catch(() => null)
   return cookies?.map(({ name, value }) => `${name}=${value}`).join('; ') ?? ''

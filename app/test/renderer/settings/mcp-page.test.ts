@@ -41,7 +41,13 @@ test('a server is added, switched on, recalled for a turn, shows a picture, and 
 
   await page.click('#mcp-add-btn')
   const args = ` ${TINY_SERVER} \n\nmany`
-  const fields = { id: '9', name: '<b>Tiny</b>', command: 'no-such-command', args, env: 'TINY_KEY = pasted' }
+  const fields = {
+    id: '9',
+    name: '<b>Tiny</b>',
+    command: 'no-such-command',
+    args,
+    env: 'export TINY_KEY=pasted\n"TINY_KEY": "pasted",',
+  }
   for (const [name, value] of Object.entries(fields)) await page.fill(`#mcp-add-${name}`, value)
   await page.click('#mcp-add-submit')
   await page.getByText('添加失败：id 须以字母开头').waitFor()

@@ -131,7 +131,7 @@ export const ALIVE_SETTINGS_LABELS = {
   alive_voice: ['嘴与耳：允许它说一句、听几秒', 'Mouth and ears: let it say a sentence and listen for seconds'],
   alive_voice_note: [
     '说：合成语音直接播放，不落盘；听：最多 15 秒，转成文字后立刻删音频。需要「设置 → 定义模型」配好，并且本机有 ffmpeg/ffplay。',
-    'Speech is played and not kept. It listens for at most 15 seconds, and the audio is deleted once it is text. Needs speech models under Settings → Models, and ffmpeg with ffplay.',
+    'Speech is played and not kept. It listens for at most 15 seconds, and the audio is deleted once it is text. Needs speech models under Settings → Custom models, and ffmpeg with ffplay.',
   ],
   alive_voice_ready: [
     '依赖齐了：ffmpeg ✓ · ffplay ✓ · 转写 ✓ · 合成 ✓',

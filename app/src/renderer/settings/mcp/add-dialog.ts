@@ -12,8 +12,12 @@ const typed = (id: string) => $<HTMLInputElement>(id).value.trim()
 /** One argument a line; there is no quoting. */
 export const parseMcpArgsText = (text: string) => text.split('\n').flatMap((line) => line.trim() || [])
 
-/** Names alone: a value that was pasted with one is a key, and the configuration dialog keeps those encrypted. */
-const parseMcpEnvText = (text: string) => parseMcpArgsText(text).map((line) => line.split('=')[0]!.trim())
+/**
+ * Names alone, also of `NAME=value` and `"NAME": "value"`: a value that was pasted with one is a key, and the configuration
+ * dialog keeps those encrypted.
+ */
+const parseMcpEnvText = (text: string) =>
+  parseMcpArgsText(text).flatMap((line) => /^(?:export\s+)?["']?([a-z_]\w*)/i.exec(line)?.[1] ?? [])
 
 function openMcpAddDialog() {
   $<HTMLFormElement>('mcp-add-form').reset()

@@ -88,8 +88,9 @@ export function buildDetachedStartScript(launch: DaemonLaunch, workspaceRoot: st
 }
 
 /**
- * Defines `daemons`, which prints their numbers, also of one that was started under another name of the machine. A script like this one, on its way to being run, names the socket on its
- * command line too, but after a quotation mark: that of another desktop must not be taken for a daemon.
+ * Defines `daemons`, which prints their numbers, also of one that was started under another name of the machine. A script
+ * like this one, on its way to being run, names the socket on its command line too, but after a quotation mark: that of
+ * another desktop must not be taken for a daemon.
  */
 export function findDaemonsLines(socket: string) {
   const folder = `${posix.dirname(socket)}/`
