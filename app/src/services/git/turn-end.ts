@@ -243,7 +243,8 @@ async function listForeign(
       .filter(([path, { names }]) => names > 1 && ownWrites.has(path))
       .map(([, { inode }]) => inode),
   )
-  const isWrittenBeside = ({ writtenAt }: Found) => writtenAt >= startedAt && !wasAtWork(writtenAt)
+  // Where times have whole seconds, what was written in that of the start may be older.
+  const isWrittenBeside = ({ writtenAt }: Found) => writtenAt > startedAt && !wasAtWork(writtenAt)
   // A command has moved what the tools wrote.
   const movedIds = new Set([...ownWrites].filter(([path, id]) => id && !found.has(path)).map(([, id]) => id))
   const inDoubt = found
