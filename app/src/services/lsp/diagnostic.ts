@@ -29,15 +29,6 @@ export const severityRank = (name: string) => (SEVERITIES as readonly string[]).
 export const missesPackage = ({ code }: LspDiagnostic) =>
   /^(?:reportMissing(?:Imports|ModuleSource)|(?:TS)?(?:2307|2580|2582|2591|2688|2792|7016))$/.test(code)
 
-/** An import that begins with a dot, in whatever language and quotes the message is. */
-const RELATIVE_IMPORT = /[^\p{L}\p{N}_.]\.+[\p{L}_]/u
-
-/** Without a project's interpreter nobody can tell which packages it has, only that a module of its own is missing. */
-export function withoutPackageErrors<T extends LspDiagnostic>(findings: T[], python?: string): T[] {
-  const isUnknown = ({ code, message }: T) => code === 'reportMissingImports' && !RELATIVE_IMPORT.test(message)
-  return python ? findings : findings.map((found) => (isUnknown(found) ? { ...found, severity: 'warning' } : found))
-}
-
 export const isError = ({ severity }: LspDiagnostic) => severity === 'error'
 
 export function filterByMinSeverity<T extends LspDiagnostic>(items: readonly T[], minSeverity?: string): T[] {

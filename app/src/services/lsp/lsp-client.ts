@@ -9,7 +9,7 @@ import { fieldsOf, listOf, textOf } from '../../foundation/base/unknown-value.ts
 import { LONGEST_TIMER_MS, withTimeout } from '../../foundation/base/with-timeout.ts'
 import { findFilesWithWord } from '../files/search.ts'
 import { identifierAt, lineOf } from '../files/symbol-text.ts'
-import { type LspDiagnostic, missesPackage, withoutPackageErrors } from './diagnostic.ts'
+import { type LspDiagnostic, missesPackage } from './diagnostic.ts'
 import {
   buildInitializeOptions,
   findPythonTool,
@@ -17,6 +17,7 @@ import {
   languageOfPath,
   pythonAnalysisSettings,
   type ServerKey,
+  withoutPackageError,
 } from './language-registry.ts'
 import { fileKey } from './paths.ts'
 import { findProjectRoot, isSetUpFor } from './project-roots.ts'
@@ -296,7 +297,9 @@ export class LspClient {
     // Without one, a server that tells them speaks of the document that an earlier check has closed.
     if (hasVersion ? version !== document.version : this.tellsVersions) return
     this.tellsVersions ||= hasVersion
-    document.diagnostics = withoutPackageErrors(listOf(diagnostics).map(normalizeDiagnostic), this.python)
+    document.diagnostics = listOf(diagnostics).map((found) =>
+      withoutPackageError(normalizeDiagnostic(found), path, this.python),
+    )
     if (document.diagnostics.length) this.log(`[lsp] diag ${document.diagnostics.length} 条 ← ${fileKey(path)}`)
     for (const wait of document.waits) wait.onPublished()
   }

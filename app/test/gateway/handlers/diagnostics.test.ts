@@ -2,8 +2,8 @@
 
 import { execFileSync } from 'node:child_process'
 import { chmodSync, existsSync, mkdirSync, readdirSync, rmSync, symlinkSync } from 'node:fs'
-import { basename, join, relative } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { basename, dirname, join, relative } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { LspQueryParams } from '../../../src/gateway/handlers/lsp-query.ts'
 import { createLocalGateway, type LocalGateway } from '../../../src/gateway/local-gateway.ts'
 import { createLspDiagnosticsService } from '../../../src/services/lsp/diagnostics/diagnostics-service.ts'
@@ -133,16 +133,20 @@ test('an import is found once its module is written, by a tool or by a command, 
 
 test('packages are looked for in the nearest Python environment, and no error as long as there is none', async () => {
   const { gateway, root, errorsIn } = openProject({
-    'backend/app/main.py': 'import flaskish\nfrom .gone import x\nprint(nowhere)\n',
+    'backend/app/main.py': 'import flaskish\nfrom .gone import x\nprint(nowhere)\nimport app.missing\n',
+    'backend/app/__init__.py': '',
     'worker/main.py': 'import queueish, backend.app.main\n',
   })
   installCheckers(root, 'pyright')
+  vi.stubEnv('HOME', dirname(root))
+  writeFiles(dirname(root), { '.venv/bin/python': '' }) // for whatever the user tries out there
   const files = ['backend/app/main.py', 'worker/main.py'] as const
   await errorsIn(...files)
   const found = await gateway.invokeRpc('workspace.diagnostics_store', {})
   expect(found.ok && found.problems.map(({ severity, line }) => `${severity} ${line}`)).toEqual([
     'error 2',
     'error 3',
+    'error 4',
     'warning 1',
     'warning 1',
   ])
@@ -163,7 +167,11 @@ esac
     chmodSync(join(environment, 'bin/python'), 0o755)
   }
   for (const _ of [1, 2]) {
-    expect(await errorsIn(files[0])).toEqual(['main.py reportMissingImports', 'main.py reportUndefinedVariable'])
+    expect(await errorsIn(files[0])).toEqual([
+      'main.py reportMissingImports',
+      'main.py reportUndefinedVariable',
+      'main.py reportMissingImports',
+    ])
     expect(await errorsIn(files[1])).toEqual([])
   }
 })

@@ -6,8 +6,7 @@ import { join } from 'node:path'
 import { isFile } from '../../../foundation/base/is-file.ts'
 import { writeJsonFile } from '../../../foundation/base/json-file.ts'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
-import { withoutPackageErrors } from '../diagnostic.ts'
-import { findPythonTool, pythonAnalysisSettings, type ServerKey } from '../language-registry.ts'
+import { findPythonTool, pythonAnalysisSettings, type ServerKey, withoutPackageError } from '../language-registry.ts'
 import { foldersUpFrom } from '../paths.ts'
 import { isSetUpFor } from '../project-roots.ts'
 import type { ToolCommand } from '../tool-process.ts'
@@ -105,10 +104,8 @@ export function createLocalCheckers(userDataPath: string) {
       targetArgument(target, options.cwd),
     ]
     const readOutput = form === 'json' ? parsePyrightJsonOutput : parsePyrightTextOutput
-    const read: OutputReader = (output) => {
-      const findings = readOutput(output)
-      return findings && withoutPackageErrors(findings, python)
-    }
+    const read: OutputReader = (output) =>
+      readOutput(output)?.map((found) => withoutPackageError(found, found.file, python)) ?? null
     return runEngine('pyright', { args, read }, options)
   }
 
