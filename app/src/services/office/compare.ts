@@ -1,9 +1,12 @@
 // What changed between two documents: the places, with the words that went and came.
 import { findCommonLines } from '../files/common-lines.ts'
 
-/** A clause that was put in changes the numbers of all behind it. A sentence about clause 3 begins like one, without a space. */
+/**
+ * A clause that was put in changes the numbers of all behind it. A sentence about clause 3 begins like one, without a
+ * space, and what is paid or due like clause 3.5.
+ */
 const NUMBER =
-  /^[\s#>-]*(第[\d一二三四五六七八九十百零]+[条章节款]\s+|[(（]?[\d一二三四五六七八九十]+([.．]\d+)*[)）.．、]\s*)?/
+  /^[\s#>-]*(第[\d一二三四五六七八九十百零]+[条章节款]\s+|\d{1,2}([.．]\d{1,2})+(?!\s*[\d.．a-z%％万亿千百元倍折米吨个台人次年月日天前后至到起~-])\s*|[(（]?[\d一二三四五六七八九十]+[)）.．、](?!\d)\s*)?/
 /** Where they end, a printed page has nothing but space. */
 const TABLE_HEAD = /^\|( --- \|)+$/gm
 const NEAR_CHARS = 60

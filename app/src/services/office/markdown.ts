@@ -3,15 +3,30 @@ import { existsSync, readFileSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
 import querystring from 'node:querystring'
 import { fileURLToPath } from 'node:url'
-import { marked, Renderer, type Token, type Tokens, type TokensList } from 'marked'
+import { marked, Renderer, type Token, Tokenizer, type Tokens, type TokensList } from 'marked'
 import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { decodeWithSharp } from '../files/sharp-codec.ts'
 import { parseFrontmatter, type SkillMeta } from '../skills/frontmatter.ts'
 import { decodeText, type Input, refuse } from './format.ts'
 import { fitColumns } from './text-width.ts'
 
+/** 600*400*300 and 单价*数量 are products. A foreign name behind Chinese is set off: 学名*Homo sapiens*. */
+const PRODUCT = /^(?:[\p{L}\p{N})）%]\*[\p{N}\p{Script=Han}(（]|[\p{N})）%]\*\p{L})/u
+/** No element, but something to be filled in, such as `<name>`: nothing ends it. */
+const PLACEHOLDER = /^<(?!(?:br|hr|img|input|li|p)\b)([a-z][\w-]*)\b[^>]*>(?![\s\S]*<\/\1\b)/i
+const SENTENCE_SIGN = /[\u3000-\u303f\uff01-\uff5e“”‘’—…]/
+
 marked.use({
   breaks: true, // who writes an address or a list of names in lines means lines
+  tokenizer: {
+    del: () => undefined, // 3~5天，7~10天
+    emStrong: (text, _, before) => (PRODUCT.test(before + text) ? undefined : false),
+    html: (text) => (PLACEHOLDER.test(text) ? undefined : false),
+    tag: (text) => (PLACEHOLDER.test(text) ? undefined : false),
+    url(text) {
+      return Tokenizer.prototype.url.call(this, text.split(SENTENCE_SIGN)[0]!)
+    },
+  },
   extensions: [
     {
       // Beside Chinese quotation marks and brackets the rules for English would leave the signs standing: 的**“重点”**是
@@ -159,6 +174,7 @@ export const plainText = (tokens: Token[] = []): string =>
   tokens
     .map((token) => {
       if (token.type === 'br' || /^<br\b/i.test(token.raw)) return '\n'
+      if (token.type === 'html') return ''
       if (token.type === 'text') return token.raw // `text` has `&lt;` for `<`
       return 'tokens' in token ? plainText(token.tokens) : 'text' in token ? token.text : ''
     })
@@ -174,10 +190,11 @@ export interface Chart {
   type: ChartType
   title: string
   categories: string[]
-  series: { name: string; values: number[] }[]
+  series: { name: string; values: (number | null)[] }[]
 }
 
-const numberIn = (cell: Tokens.TableCell) => Number(cell.text.replace(/[,，\s¥￥$€%]/g, ''))
+/** Nothing where a month, say, is still to come. */
+const numberIn = ({ text }: Tokens.TableCell) => (text ? Number(text.replace(/[,，\s¥￥$€%]/g, '')) : null)
 
 /**
  * A fenced block named `chart`: lines such as `type: column` and `title: …`, then a table whose first column names the

@@ -58,13 +58,17 @@ test('of two versions only the words differ, wherever their lines and pages end'
 })
 
 test('a contract in Word and its print have the same words', () => {
-  const text = '　　甲方应在 30日内付款。\n\n| 型号 | 数量 |\n|---|---|\n| YB-300 | 120 |\n\n'
-  const { office } = startOffice({ 'a.md': text, 'b.md': text.replace('30', '60').replace('应在 ', '应在') })
+  const text = '　　甲方应在 30日内付款。\n\n12.5 万元为定金。\n\n| 型号 | 数量 |\n|---|---|\n| YB-300 | 120 |\n\n'
+  const { office } = startOffice({
+    'a.md': text,
+    'b.md': text.replace('30', '60').replace('12.5', '92.5').replace('应在 ', '应在'),
+  })
   office('a.docx', '--input', 'a.md')
   office('b.pdf', '--input', 'b.md')
   const told = office('--compare', '--input', 'a.docx', '--input', 'b.pdf')
   expect(told).toContain('有 1 处不同')
   expect(told).toContain('<ins>60</ins>')
+  expect(told).toContain('<ins>92.5 </ins>')
   expect(office('--input', 'b.pdf', '--pages', '1-20')).toContain('60')
 })
 

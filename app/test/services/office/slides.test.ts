@@ -2,12 +2,13 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
-import { openParts, partText } from '../../../src/services/office/format.ts'
+import { openParts, type Parts, partText } from '../../../src/services/office/format.ts'
 import { startOffice } from '../../fixtures/files/office.ts'
 
-const bullets = Array.from({ length: 30 }, (_, at) => `- 第 ${at + 1} 条要点，说明这一项工作的进展和下一步打算`).join(
-  '\n',
-)
+const bullets = Array.from(
+  { length: 30 },
+  (_, at) => `${at + 1}. 第 ${at + 1} 条要点，说明这一项工作的进展和下一步打算`,
+).join('\n')
 
 const deck = `---
 title: 季度汇报
@@ -54,6 +55,8 @@ title: 预算
 ${bullets}
 `
 
+const partsOf = (path: string) => openParts({ path, bytes: readFileSync(path) })
+
 async function makeDeck() {
   const photo = await sharp({ create: { width: 90, height: 60, channels: 3, background: 'red' } })
     .png()
@@ -76,6 +79,9 @@ test('slides hold all of their source, and what is too long goes on over a furth
     expect(text).toContain(part)
   expect(text.match(/第 \d+ 条要点/g)).toHaveLength(30)
   expect(text.match(/第 \d+ 页：清单/g)!.length).toBeGreaterThan(1)
+  const parts = partsOf(join(folder, '汇报.pptx'))
+  const lists = [...parts.keys()].map((name) => partText(parts, name)).filter((xml) => xml.includes('条要点'))
+  for (const xml of lists) expect(/startAt="(\d+)"/.exec(xml)![1]).toBe(/第 (\d+) 条/.exec(xml)![1])
   const [, picture] = /!\[现场\]\((.+?)\)/.exec(text)!
   expect((await sharp(readFileSync(join(folder, 'out', picture!.split(/[\\/]/).at(-1)!))).metadata()).width).toBe(90)
 })
@@ -90,7 +96,6 @@ test('a table that fits on one slide keeps its total, also where a chart goes on
 
 test('words are replaced on the slides, and keep their look', async () => {
   const { office, folder } = await makeDeck()
-  const partsOf = (name: string) => openParts({ path: name, bytes: readFileSync(join(folder, name)) })
   function change(...changes: object[]) {
     writeFileSync(join(folder, 'c.json'), JSON.stringify(changes))
     return office('新.pptx', '--overwrite', '--input', '汇报.pptx', '--input', 'c.json')
@@ -102,7 +107,7 @@ test('words are replaced on the slides, and keep their look', async () => {
     change({ find: '收入 3,820 万元', replace: '收入 3,820 万元整' }, added, { find: '整', replace: '' }),
   ).toContain('已写入')
   expect(office('--input', '新.pptx')).toContain('- 收入 43,820 万元，增长 12%')
-  const [before, after] = [partsOf('汇报.pptx'), partsOf('新.pptx')]
+  const [before, after] = ['汇报.pptx', '新.pptx'].map((name) => partsOf(join(folder, name))) as [Parts, Parts]
   expect([...before.keys()].filter((name) => partText(before, name) !== partText(after, name))).toEqual([
     'ppt/slides/slide3.xml',
   ])

@@ -52,6 +52,8 @@ title: 收入
 
 - 继续**“提质”**行动
 
+工期3~5天，加急1~2天。规格600*400*300，收件人<name>，见https://example.com/a，谢谢。
+
 ![图1 现场](我的 图\\现场 (1).png)
 
 [^1]: 未经审计。
@@ -70,7 +72,7 @@ test('a report comes with contents, notes, tables and native charts, and reads a
     '# 一、总体情况\n\n收入“稳步”增长[^1]。',
     '| 2 | 水电 | 80.50 |\n\n| 另一张表 |',
     '图表：收入\n\n|  | 2026年 |\n| --- | --- |\n| 一季度 | 2680 |',
-    '- 继续“提质”行动\n\n（图片1）\n\n图1 现场',
+    '- 继续“提质”行动\n\n工期3~5天，加急1~2天。规格600*400*300，收件人<name>，见[https://example.com/a](https://example.com/a)，谢谢。\n\n（图片1）\n\n图1 现场',
     '[^1]: 未经审计。',
   ])
     expect(text).toContain(part)
@@ -154,15 +156,23 @@ test('a contract shows its numbers, tracked changes and comments, and a change t
 
 test('rows and cells of a table are filled and added in its own format', () => {
   const { office } = startOffice({
-    'a.md': '| 姓名 | 部门 |\n|---|---|\n| 张三 | |\n',
+    'a.md': `| 姓名 | 部门 | 照片 |
+|---|---|---|
+| 张三 | | ![](photo.png) |
+
+<table><tr><td rowspan="2">一月</td><td>赵六</td></tr><tr><td>孙七</td></tr></table>`,
+    'photo.png': readFileSync(join(APP_ROOT, 'assets/icon.png')),
     'a.json': `[
       {"row": "张三", "fill": [null, "财务部"]},
-      {"row": "张三", "insert": [["李四", 6222020200112345678], ["王五"]]}
+      {"row": "张三", "insert": [["李四", 6222020200112345678], ["王五"]]},
+      {"row": "孙七", "insert": [["", "周八"], ["二月", "吴九"]]}
     ]`,
   })
   office('a.docx', '--input', 'a.md')
   office('b.docx', '--input', 'a.docx', '--input', 'a.json')
-  expect(office('--input', 'b.docx')).toContain('| 张三 | 财务部 |\n| 李四 | 6222020200112345678 |\n| 王五 |  |')
+  const text = office('--input', 'b.docx')
+  expect(text).toContain('| 张三 | 财务部 | （图片1） |\n| 李四 | 6222020200112345678 |  |\n| 王五 |  |  |')
+  expect(text).toContain('|  | 孙七 |\n|  | 周八 |\n| 二月 | 吴九 |')
 })
 
 test.for([

@@ -33,6 +33,7 @@ export interface Entry {
 const DATE_FORMULA = /^=(DATE|TODAY|EDATE|EOMONTH|WORKDAY|WORKDAY\.INTL)\(/i
 
 export function readEntry(cell: Cell, isText: boolean, place: string): Entry {
+  if (cell === '') return { value: null } // a text in the way of sums
   if (typeof cell !== 'string') return { value: isText && cell !== null ? String(cell) : cell }
   if (cell.startsWith("'")) return { value: cell.slice(1) }
   if (cell.startsWith('='))

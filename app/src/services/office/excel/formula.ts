@@ -28,6 +28,7 @@ export function storedFormula(written: string, place: string): string {
     )
   }
   return text.replace(/"[^"]*"|'[^']*'|(?<![\w.])[A-Z][A-Z0-9.]*(?=\()/gi, (name) => {
+    if (/^["']/.test(name)) return name
     const known = name.toUpperCase()
     if (SPILLING.test(known))
       refuse(`${place}用了 ${known}，许多 Excel 和 WPS 没有这个函数：换成更早的函数，或直接写出结果`)

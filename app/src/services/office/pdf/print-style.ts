@@ -15,6 +15,7 @@ h4, h5, h6 { font-size: 11pt }
 p, ul, ol, blockquote, pre, table, figure { margin: 0 0 .9em }
 li > p { margin: 0 }
 ul, ol { padding-left: 1.8em }
+ol:has(> :nth-child(100)) { padding-left: 2.5em }
 ul:has(> li > input) { list-style: none; padding-left: .4em }
 .caption { text-align: center; font-size: 9.5pt; color: #${COLORS.muted}; break-before: avoid }
 .caption:has(+ table) { break-after: avoid; margin-bottom: .3em }

@@ -16,7 +16,8 @@ export interface Run {
 export interface Line {
   runs: Run[]
   level: number
-  mark?: 'bullet' | 'number'
+  /** A number stands for itself. */
+  mark?: 'bullet' | number
   isHeading?: boolean
   isQuote?: boolean
 }
@@ -75,15 +76,15 @@ function linesOf(runs: Run[], look: Omit<Line, 'runs'>): Line[] {
   return lines.filter(({ runs: [...words] }) => words.some(({ text }) => text.trim()))
 }
 
-function listLines({ items, ordered }: Tokens.List, level: number): Line[] {
-  const mark = ordered ? 'number' : 'bullet'
-  return items.flatMap((item) =>
-    item.tokens.flatMap((token) =>
+function listLines({ items, ordered, start }: Tokens.List, level: number): Line[] {
+  return items.flatMap((item, index) => {
+    const mark = ordered ? Number(start) + index : 'bullet'
+    return item.tokens.flatMap((token, at) =>
       token.type === 'list'
         ? listLines(token as Tokens.List, level + 1)
-        : linesOf(runsOf('tokens' in token ? token.tokens : [token]), { level, mark }),
-    ),
-  )
+        : linesOf(runsOf('tokens' in token ? token.tokens : [token]), { level, mark: at ? undefined : mark }),
+    )
+  })
 }
 
 async function addTo(block: Block, token: Token, source: Input) {

@@ -57,24 +57,34 @@ const runOptions = ({ bold, italic, strike, isCode, href }: Run) => ({
   ...(href && /^(https?|mailto):/.test(href) && { hyperlink: { url: href } }),
 })
 
-const markOf = ({ mark }: Line, size: number) =>
-  mark && { indent: size * INDENT_EMS, ...(mark === 'number' && { type: 'number' as const }) }
+function textOf(lines: Line[], size: number): library.default.TextProps[] {
+  /** By levels. The program counts from `start` until something else comes in between, and on the next slide anew. */
+  const lists: { start: number; next: number }[] = []
 
-const textOf = (lines: Line[], size: number): library.default.TextProps[] =>
-  lines.flatMap((line) =>
-    line.runs.map((run, at) => ({
+  function bulletOf({ mark, level }: Line) {
+    const list = lists[level]
+    lists.length = level
+    if (typeof mark === 'number') lists[level] = { start: list?.next === mark ? list.start : mark, next: mark + 1 }
+    const counted = lists[level] && { type: 'number' as const, numberStartAt: lists[level].start }
+    return mark && { bullet: { indent: size * INDENT_EMS, ...counted } }
+  }
+
+  return lines.flatMap((line) => {
+    const bullet = bulletOf(line)
+    return line.runs.map((run, at) => ({
       text: run.text,
       options: {
         ...runOptions(run),
-        ...(at === 0 && line.mark && { bullet: markOf(line, size) }),
+        ...(at === 0 && bullet),
         ...(line.isHeading && { bold: true, color: COLORS.accent }),
         ...(line.isQuote && { italic: true, color: COLORS.muted }),
         indentLevel: line.level,
         paraSpaceAfter: spaceAfter(size),
         breakLine: at === line.runs.length - 1,
       },
-    })),
-  )
+    }))
+  })
+}
 
 const border = { type: 'solid' as const, pt: 0.75, color: COLORS.line }
 
@@ -142,7 +152,8 @@ function addChart(slide: library.default.Slide, { type, title, categories, serie
       valAxisLabelFontSize: 12,
       valGridLine: { color: COLORS.line, size: 0.75 },
       showPercent: isPie,
-      valAxisMinVal: isBars && series.every(({ values }) => Math.min(...values) >= 0) ? 0 : undefined,
+      valAxisMinVal:
+        isBars && series.every(({ values }) => values.every((value) => Number(value) >= 0)) ? 0 : undefined,
       showValue: isBars && series.length * categories.length <= 12,
       dataLabelFontSize: 12,
       dataLabelFontFace: FONT,

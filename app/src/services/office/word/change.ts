@@ -156,6 +156,8 @@ function deleteParagraph(paragraph: Element, tracked: Tracked) {
 }
 
 function fillCell(cell: Element, text: string, tracked: Tracked) {
+  // In a cell that only goes on the one above it nobody would see the text.
+  if (text) childAt(cell, 'w:tcPr', 'w:vMerge')?.setAttribute('w:val', 'restart')
   const [first, ...others] = paragraphsOf(cell)
   if (!first) refuse(`这一格里不是文字，填不了“${text}”`)
   for (const paragraph of others) deleteParagraph(paragraph, tracked)
@@ -168,15 +170,14 @@ function fillRow(row: Element, texts: (string | null)[], tracked: Tracked) {
   for (const [at, text] of texts.entries()) if (text !== null) fillCell(cells[at]!, String(text), tracked)
 }
 
+const ONLY_THERE = /^w:(del|moveFrom|tblHeader|commentReference|footnoteReference|drawing|pict|object|tbl)$/
+
 /** In the format of the row above it. */
 function createRow(model: Element, texts: string[], tracked: Tracked): Element {
   const row = model.cloneNode(true) as Element
   for (const element of elementsIn(row, '*')) {
-    if (
-      /^w:(del|moveFrom|tblHeader|commentReference|footnoteReference)$/.test(element.nodeName) ||
-      RANGE_END.test(element.nodeName)
-    )
-      remove(element)
+    if (ONLY_THERE.test(element.nodeName) || RANGE_END.test(element.nodeName)) remove(element)
+    if (element.nodeName === 'w:vMerge') element.removeAttribute('w:val') // goes on, unless it gets a text
     for (const id of ['w14:paraId', 'w14:textId']) element.removeAttribute(id)
   }
   fillRow(
