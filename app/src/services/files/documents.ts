@@ -2,6 +2,7 @@
 import { extname, join } from 'node:path'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { zolvarSkillsDir } from '../../foundation/home/agent-home.ts'
+import { isDocument } from '../../foundation/workspace/document-types.ts'
 import { officeCommand, quotedForShells } from '../office/command.ts'
 
 /** The skills that say how each kind is made. */
@@ -19,7 +20,7 @@ const skillOf = (path: string) => SKILLS[extname(path).toLowerCase()]
 
 /** Some programs store tables as HTML under the name of a workbook. */
 export const isUnreadableDocument = ({ path, data, encoding }: { path: string; data: string; encoding: string }) =>
-  encoding !== 'base64' && skillOf(path) !== undefined && /^%PDF-|[\0\ufffd]/.test(data)
+  encoding !== 'base64' && isDocument(path) && /^%PDF-|[\0\ufffd]/.test(data)
 
 export const howToReadDocument = (path: string) =>
   `这是文档，不能当文本读。用 host_exec 读（local=true）：${officeCommand()} --input ${quotedForShells(path)}`

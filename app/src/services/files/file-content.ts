@@ -17,7 +17,7 @@ type TextRead = Pick<CoreFileRead, 'data' | 'encoding' | 'offset' | 'truncated'>
 
 /** A window may cut its first and last character. */
 const isNotUtf8 = ({ data, encoding, offset, truncated }: TextRead) =>
-  encoding === 'utf8' && (offset > 0 || truncated ? data.slice(3, -3) : data).includes(UNREADABLE)
+  encoding === 'utf8' && data.slice(offset > 0 ? 3 : 0, truncated ? -3 : undefined).includes(UNREADABLE)
 
 /**
  * Excel still saves many a table in the encoding of its Windows. A text that is not UTF-8 is read once more, in the
@@ -30,6 +30,8 @@ export async function inOwnEncoding<Read extends TextRead>(
 ): Promise<Read> {
   if (!isNotUtf8(read)) return read
   const bytes = Buffer.from((await readBytes()).data, 'base64')
+  const utf16 = read.offset === 0 && decodeUtf16(bytes)
+  if (utf16) return { ...read, data: utf16, encoding: 'utf16le' }
   if (bytes.includes(0) || isUtf8(bytes)) return read
   const decoder = decoderFor(wanted) ?? codePageOfSystem()
   for (const cut of read.offset > 0 ? [0, 1] : [0]) {
@@ -39,6 +41,10 @@ export async function inOwnEncoding<Read extends TextRead>(
   }
   return read
 }
+
+/** What Notepad and Excel save as Unicode; null for any other text. */
+export const decodeUtf16 = (bytes: Buffer) =>
+  bytes[0] === 0xff && bytes[1] === 0xfe ? bytes.toString('utf16le') : null
 
 function decoderFor(label = 'utf8') {
   try {
@@ -72,7 +78,7 @@ export const BY_SCRIPT =
 /** What an agent must know of a text that it has read; null when it is UTF-8, or no text. */
 export function noteOnEncoding(read: TextRead) {
   if (isNotUtf8(read)) return `这个文件不是 UTF-8 编码，${UNREADABLE} 处的字符没有读出来：${BY_SCRIPT}`
-  if (Buffer.isEncoding(read.encoding)) return null
+  if (Buffer.isEncoding(read.encoding) && !/^utf-?16/i.test(read.encoding)) return null
   return `这个文件不是 UTF-8 编码，已按 ${read.encoding} 读出。写入工具只存 UTF-8；要保留原编码，就${BY_SCRIPT}`
 }
 

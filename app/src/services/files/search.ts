@@ -8,10 +8,12 @@ import { setImmediate } from 'node:timers/promises'
 import { createContext, Script } from 'node:vm'
 import { createLineSplitter } from '../../foundation/base/line-splitter.ts'
 import { listFolder } from '../../foundation/base/list-folder.ts'
+import { isDocument } from '../../foundation/workspace/document-types.ts'
 import { escapeRegex, foldersNamedIn, globToRegExp, withPlacesNamed } from '../../foundation/workspace/path-patterns.ts'
 import { shouldSkipDir, shouldSkipFile } from '../../foundation/workspace/source-files.ts'
 import { decodeConsoleBytes } from '../commands/console-decoding.ts'
 import { bufferLooksBinary } from '../git/git-target.ts'
+import { decodeUtf16 } from './file-content.ts'
 import { comparePaths, hiddenFoldersLeftOut, isInRepository, matchesEveryPath, walkFiles } from './file-walk.ts'
 
 const DEFAULT_GREP_LIMIT = 50
@@ -22,8 +24,6 @@ const MAX_GREP_CONTEXT = 10
 export const LINE_MAX_CHARS = 400
 /** Larger files are not searched. */
 const MAX_FILE_BYTES = 1024 * 1024
-/** Their text is packed, so that no search finds it. */
-const DOCUMENT = /\.(?:docx?|xlsx?|pptx?|pdf)$/i
 
 const RG_TIMEOUT_MS = 20_000
 const RG_QUIET_MS = 40
@@ -568,7 +568,7 @@ async function readSearchableText(file: string, decode: (bytes: Buffer) => strin
   try {
     if ((await stat(file)).size > MAX_FILE_BYTES) return null
     const bytes = await readFile(file)
-    return bufferLooksBinary(bytes) ? null : decode(bytes)
+    return decodeUtf16(bytes) ?? (bufferLooksBinary(bytes) ? null : decode(bytes))
   } catch {
     return null
   }
@@ -673,7 +673,7 @@ async function probeUnsearchedFiles(
   isWanted: (file: string) => boolean,
 ): Promise<Unsearched> {
   const files: string[] = []
-  let documents = DOCUMENT.test(searchPath) ? 1 : 0
+  let documents = isDocument(searchPath) ? 1 : 0
   let scanned = 0
   let truncated = false
   const stack = [searchPath]
@@ -692,7 +692,7 @@ async function probeUnsearchedFiles(
           break
         }
         scanned++
-        if (DOCUMENT.test(entry.name)) documents += Number(isWanted(toRelative(full, root)))
+        if (isDocument(entry.name)) documents += Number(isWanted(toRelative(full, root)))
         else if (!shouldSkipFile(entry.name)) files.push(full)
       }
     }

@@ -26,12 +26,12 @@ const FORMATS: Record<string, () => Promise<Format>> = {
 const endingOf = (path: string) => extname(path).toLowerCase()
 
 async function formatOf(path: string): Promise<Format> {
-  if (/\.(doc|ppt)$/i.test(path))
-    refuse(`不支持旧格式：${path}。新文件用 ${endingOf(path)}x；已有的请用户用 Office 或 WPS 另存为 ${endingOf(path)}x`)
   const format = FORMATS[endingOf(path)]
-  return format
-    ? format()
-    : refuse(`不支持 ${endingOf(path) || '没有扩展名的文件'}：${path}。可用：${Object.keys(FORMATS).join(' ')}`)
+  if (format) return format()
+  const kinds = Object.keys(FORMATS).join(' ')
+  refuse(
+    `不支持 ${endingOf(path) || '没有扩展名的文件'}：${path}。可用：${kinds}；已有的请用户用 Office 或 WPS 另存为其中一种`,
+  )
 }
 
 async function read(input: Input, options: Options): Promise<string> {

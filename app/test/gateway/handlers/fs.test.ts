@@ -87,6 +87,8 @@ test.each(places)('of a document an agent learns the command that reads it, %s',
   expect(read).toMatchObject({ data: '', about: expect.stringContaining('office.mjs') })
   const [, input = ''] = /--input "(.*年报 2026\.docx)"$/.exec((read as { about?: string }).about!) ?? []
   expect(readFileSync(input)).toEqual(document) // what lies on a host was brought here
+  put('宏.xlsm', document)
+  expect(await fs['fs.read_file']({ filePath: '宏.xlsm' })).toMatchObject({ data: '' })
   put('导出.xls', '<table><tr><td>1</td></tr></table>')
   expect(await fs['fs.read_file']({ filePath: '导出.xls' })).toMatchObject({ data: expect.stringContaining('<td>') })
 })
@@ -219,6 +221,11 @@ test.each(places)('a table in another encoding is read in it, or in the one that
   expect(fromWithinName.data).toMatch(/^\ufffd名,1\r\n姓名/)
   put('big5.txt', Buffer.from('\xa4\xa4\xa4\xe5\xa4\xa4\xa4\xe5\n', 'latin1'))
   expect(await fs['fs.read_file']({ filePath: 'big5.txt', encoding: 'big5' })).toMatchObject({ data: '中文中文\n' })
+  put('unicode.txt', Buffer.from('\ufeffname\t1\r\n', 'utf16le'))
+  expect(await fs['fs.read_file']({ filePath: 'unicode.txt', maxBytes: 12 })).toMatchObject({
+    ...{ data: '\ufeffname\t', encoding: 'utf16le' },
+    about: expect.stringContaining('写入工具只存 UTF-8'),
+  })
   for (const bytes of [
     Buffer.concat([Buffer.from('日志\n'), Buffer.from([0xff]), Buffer.from('一行\n中文\n')]),
     Buffer.from('PK\0\xd0\xd5\xd0\xd5\xd0\xd5', 'latin1'),

@@ -21,7 +21,7 @@ test('pictures that cannot go are named to the model and the user, and the other
     picture('scan.TIF', { size: 12001 }),
   ])
   expect(textForStorage.split('\n')).toEqual([
-    expect.stringMatching(/^\[附件图 huge\.png: 超过 \d+MB，未随消息发送\]$/),
+    expect.stringMatching(/^\[附件图 \/library\/huge\.png: 超过 \d+MB，未随消息发送\]$/),
     '[附件图 1/4: /library/x.bmp]',
     '[附件图 1/4: /library/x.bmp 格式不受模型接口支持，未随消息发送]',
     '[附件图 2/4: lost.gif]',

@@ -114,6 +114,9 @@ test('a text that no UTF-8 file has is found in the tables that Excel saves in t
   expect(await grepWorkspace(folder, { pattern: 'José' })).toMatchObject({
     matches: [{ path: 'ansi.csv', text: 'José' }],
   })
+  writeFiles(folder, { 'unicode.txt': Buffer.from('\ufeff姓名\n王五\n', 'utf16le') })
+  for (const answer of await bothRoads(() => grepWorkspace(folder, { pattern: '王五' })))
+    expect(answer).toMatchObject({ matches: [{ path: 'unicode.txt', line: 2, text: '王五' }] })
   // So do the bytes of "ü" look there.
   expect(await grepWorkspace(folder, { pattern: 'Ã¼' })).toMatchObject({ matches: [] })
 })
@@ -226,12 +229,12 @@ test('an answer without a hit names large files that were not searched', async (
 
 test('documents are listed, and an answer without a hit says how many were not searched', async () => {
   const folder = tempDir()
-  const names = ['合同/甲方.DOCX', '报表.xlsx', '照片.jpg', '说明.pdf']
+  const names = ['合同/甲方.DOCX', '报表.xlsx', '照片.jpg', '说明.pdf', '通知.wps']
   writeFiles(folder, { ...Object.fromEntries(names.map((name) => [name, 'PK\0'])), '读我.txt': '王经理' })
   for (const answer of await bothRoads(() => globWorkspace(folder, { pattern: '**/*' })))
     expect(answer).toMatchObject({ files: [...names, '读我.txt'].toSorted(comparePaths) })
   for (const [options, count] of [
-    [{}, 3],
+    [{}, 4],
     [{ glob: '*.{docx,txt}' }, 1],
     [{ path: '合同/甲方.DOCX' }, 1],
     [{ glob: '*.txt' }, 0],

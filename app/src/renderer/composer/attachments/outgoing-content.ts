@@ -43,12 +43,13 @@ async function prepareImages(images: PendingAttachment[]) {
   let number = 0
   for (const image of images) {
     const name = image.originalName
+    const path = agentAttachmentPath(image) || name
     if (image.size > maxBytes) {
-      markers.push(`[附件图 ${name}: 超过 ${wholeMegabytes(maxBytes)}MB，未随消息发送]`)
+      markers.push(`[附件图 ${path}: 超过 ${wholeMegabytes(maxBytes)}MB，未随消息发送]`)
       refusals.push(t('image_too_large', name, wholeMegabytes(maxBytes)))
       continue
     }
-    const place = `附件图 ${++number}/${images.length}: ${agentAttachmentPath(image) || name}`
+    const place = `附件图 ${++number}/${images.length}: ${path}`
     markers.push(`[${place}]`)
     try {
       const url = sanitizeImageUrlForApi(imageDataUrl(guessImageMime(image), await readAttachmentBase64(image)))

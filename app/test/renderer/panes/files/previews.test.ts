@@ -46,6 +46,7 @@ test('a picture, a PDF, a Word file, spreadsheets, a sound and a video are shown
     'old.XLS': workbook(sheet, 'xls'),
     'long.xlsx': workbook(utils.aoa_to_sheet(Array.from({ length: 2500 }, (_, at) => [at]))),
     'huge.png': Buffer.alloc(17 * 1024 * 1024),
+    '合同.wps': 'PK',
     '演示.pptx': 'PK',
   }
   const env = { PATH: `${bin}:${process.env.PATH}` }
@@ -75,7 +76,7 @@ test('a picture, a PDF, a Word file, spreadsheets, a sound and a video are shown
   await open('long.xlsx', '仅加载部分内容')
   expect(await view.locator('tr').count()).toBe(2000)
   await open('huge.png', '图片过大，无法在应用内预览')
-  await open('演示.pptx', '这里显示不了这种文件')
+  for (const name of ['合同.wps', '演示.pptx']) await open(name, '这里显示不了这种文件')
   await view.getByRole('button', { name: '用默认程序打开' }).click()
   await until(() => existsSync(join(bin, 'opened')) && readFileSync(join(bin, 'opened'), 'utf8')).toBe(
     `${join(project, '演示.pptx')}\n`,

@@ -1,6 +1,7 @@
 // The read-only previews: pictures, PDF, Word files, spreadsheets, sound and video. Each offers the file's own program.
 
 import { IMAGE_ARTIFACT_RE } from '../../../../agent/turn/tool-media.ts'
+import { isDocument } from '../../../../foundation/workspace/document-types.ts'
 import { mediaKindForPath } from '../../../../foundation/workspace/media-types.ts'
 import { artifactMediaUrlForCurrentSession, openLocalPathInSystemPlayer } from '../../../chat/answer/media-files.ts'
 import { guessImageArtifactMime, MEBIBYTE } from '../../../chat/image-reads.ts'
@@ -28,7 +29,7 @@ export function previewKindOf(path: string): PreviewKind | null {
   if (/\.pdf$/i.test(path)) return 'pdf'
   if (/\.docx$/i.test(path)) return 'docx'
   if (/\.xlsx?$/i.test(path)) return 'xlsx'
-  if (/\.(?:doc|pptx?)$/i.test(path)) return 'office'
+  if (isDocument(path)) return 'office'
   return mediaKindForPath(path) || null
 }
 
