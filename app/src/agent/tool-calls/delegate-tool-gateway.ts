@@ -221,7 +221,6 @@ const ROWS: ReadonlyMap<string, Row> = new Map<string, Row>([
     ({ args }) => ({
       method: 'web.fetch',
       params: { ...pick(args, ['url', 'maxChars']), skipCache: true },
-      unscoped: true,
     }),
   ],
   [
@@ -229,7 +228,6 @@ const ROWS: ReadonlyMap<string, Row> = new Map<string, Row>([
     ({ args }) => ({
       method: 'web.search',
       params: pick(args, ['query', 'engine', 'site', 'page', 'fetchTop', 'maxChars']),
-      unscoped: true,
     }),
   ],
   [

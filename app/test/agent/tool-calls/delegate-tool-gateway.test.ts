@@ -135,13 +135,14 @@ test.each<[name: string, args: object, method: string, params: object]>([
   ['browser_wait_for', { type: 'text', text: 'x' }, 'browser.wait_for', { kind: 'text', text: 'x' }],
   ['browser_observe', { screenshot: false }, 'browser.observe', { interactive: true, screenshot: false }],
   ['browser_status', { engine: 'auto' }, 'browser.status', {}],
+  // With the logins of the session's browser.
+  ['web_fetch', { url: 'u', maxChars: 5 }, 'web.fetch', { url: 'u', maxChars: 5, skipCache: true }],
+  ['web_search', { query: 'q' }, 'web.search', { query: 'q' }],
 ])('%s %j', async (name, args, method, params) => {
   expect(await delegate(name, args)).toEqual([method, { ...params, ...SCOPE }])
 })
 
-test('web pages and opened addresses need neither a workspace nor a session', async () => {
-  const anew = { url: 'u', maxChars: 5, skipCache: true }
-  expect(await delegate('web_fetch', { url: 'u', maxChars: 5 })).toEqual(['web.fetch', anew])
+test('opened addresses need neither a workspace nor a session', async () => {
   expect(await delegate('host_open_url', { url: 'u' })).toEqual(['host.open_url', { url: 'u' }])
 })
 
