@@ -46,7 +46,7 @@ test('a server is added, switched on, recalled for a turn, shows a picture, and 
     name: '<b>Tiny</b>',
     command: 'no-such-command',
     args,
-    env: 'export TINY_KEY=pasted\n"TINY_KEY": "pasted",',
+    env: 'export TINY_KEY=pasted\n"env": {\n"TINY_KEY": "pasted"\n}',
   }
   for (const [name, value] of Object.entries(fields)) await page.fill(`#mcp-add-${name}`, value)
   await page.click('#mcp-add-submit')

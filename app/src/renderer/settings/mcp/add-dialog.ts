@@ -12,12 +12,17 @@ const typed = (id: string) => $<HTMLInputElement>(id).value.trim()
 /** One argument a line; there is no quoting. */
 export const parseMcpArgsText = (text: string) => text.split('\n').flatMap((line) => line.trim() || [])
 
+/** Around the variables in the lines that servers give for a file of settings. */
+const ENV_BLOCK_RE = /["']?\benv["']?\s*[:=]\s*\{/g
+
 /**
  * Names alone, also of `NAME=value` and `"NAME": "value"`: a value that was pasted with one is a key, and the configuration
  * dialog keeps those encrypted.
  */
 const parseMcpEnvText = (text: string) =>
-  parseMcpArgsText(text).flatMap((line) => /^(?:export\s+)?["']?([a-z_]\w*)/i.exec(line)?.[1] ?? [])
+  parseMcpArgsText(text.replace(ENV_BLOCK_RE, '\n')).flatMap(
+    (line) => /^(?:export\s+)?["']?([a-z_]\w*)/i.exec(line)?.[1] ?? [],
+  )
 
 function openMcpAddDialog() {
   $<HTMLFormElement>('mcp-add-form').reset()
