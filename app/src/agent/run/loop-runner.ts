@@ -39,7 +39,7 @@ import type { ContextAudit } from '../context/completion-fold.ts'
 import { subagentActivityAt } from '../tool-calls/subagent-activity.ts'
 import { capDelegateResults } from '../tool-results/tool-result-cap.ts'
 import { traceToolMediaPaths } from '../turn/tool-media.ts'
-import { traceToolsOf, withAnswerInPassing } from '../turn/turn-delivery.ts'
+import { reasoningTextFromTrace, textsInPassing, traceToolsOf, withAnswerInPassing } from '../turn/turn-delivery.ts'
 import { applyTurnEndSynthesis, type TurnSynthesisOptions } from '../turn/turn-synthesis.ts'
 import { clearPendingVisionImages } from '../vision/vision-buffer.ts'
 import { createRequestSnapshotWriter, resolveSnapshotLimits } from './request-snapshot.ts'
@@ -55,7 +55,7 @@ const STALL_CHECK_MS = 30_000
 /** Checks that lie further apart had the machine's sleep between them. */
 const SLEPT_MS = 2 * STALL_CHECK_MS
 /** A whole answer that is a call: local models write it so. */
-const BARE_CALL_RE = /^\s*\{\s*"name"\s*:\s*"([^"]+)"\s*,\s*"(?:arguments|parameters)"\s*:/
+const BARE_CALL_RE = /^\s*(?:```\w*\s*)?\{\s*"name"\s*:\s*"([^"]+)"\s*,\s*"(?:arguments|parameters)"\s*:/
 /** A core that works answers a cancellation at once. */
 const CANCEL_WAIT_MS = 2000
 const CUT_OFF_NOTE = '——（模型的回答被截断，没有写完。发送「继续」可以接着写，或换一个模型）'
@@ -337,8 +337,12 @@ function withShortfallNote(run: Run, { content, cutOff, promptCutTo }: RunDone, 
   const [, bareCall = ''] = BARE_CALL_RE.exec(content) ?? []
   if (isOffered(bareCall)) return withNote(lostCallNote(bareCall))
   if (!run.progress.tools) return withLostCallNote(content, isOffered)
+  // From what the model has thought and said beside its tools, a new answer will be written in place of such a text.
+  const isWrittenAnew = reasoningTextFromTrace(trace) || textsInPassing(trace).length > 0
+  const told = isWrittenAnew ? content : withLostCallNote(content, isOffered)
+  if (told !== content) return told
   const showsMedia = traceToolsOf(trace).some((tool) => traceToolMediaPaths(tool).length > 0) // "This is the page:"
-  return /[:：]\s*$/.test(content) && !showsMedia ? withNote(UNFINISHED_NOTE) : content
+  return /[:：][\s*_]*$/.test(content) && !showsMedia ? withNote(UNFINISHED_NOTE) : content
 }
 
 /** "I write the file", with the call as mere text after it, reads like a file that was written. */

@@ -173,6 +173,12 @@ test.each<[string, ScriptedAnswer[], RegExp | null]>([
     [toolRound, { text: '{"name": "host_exec", "arguments": {"command": "ls"}}' }],
     /host_exec 没有执行/,
   ],
+  ['one in a fence', [{ text: '```json\n{"name": "host_exec", "arguments": {}}\n```' }], /host_exec 没有执行/],
+  [
+    'a call in tags after tools',
+    [{ toolCalls: [count] }, { text: 'I look.\n<tool_call>{"name": "host_exec", "arguments": {}}</tool_call>' }],
+    /^I look\.\n\n——.*host_exec 没有执行/,
+  ],
   ['JSON that is an answer', [{ text: '{"name": "Ann", "arguments": []}' }], null],
   [
     'a request of which the service has read the end',
