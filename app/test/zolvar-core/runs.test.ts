@@ -184,7 +184,7 @@ test('a transcript goes to the host once, and again after a fold', async () => {
 
 test('broken and doubled tool calls never reach the host as if they were whole', async () => {
   const { service, start, goOn } = await startService([
-    { toolCalls: [look('{"path": "a', 'x'), look({ path: 'b' }, 'y'), look('', 'y')] },
+    { toolCalls: [look('{"path": "a', 'x'), look(JSON.stringify('{"path":"b"}'), 'y'), look('', 'y')] },
     { toolCalls: [look('[1]')] },
     { text: 'ok' },
   ])

@@ -18,7 +18,10 @@ export function typeOk(value: unknown, type: string): boolean {
   }
 }
 
-/** Some services and models send every argument as text, such as `"5"` or `"[1, 2]"`. What may be a text stays one. */
+/**
+ * Some services and models send every argument as text, such as `"5"` or `"[1, 2]"`, and `""` for one that they leave out.
+ * What may be a text stays one.
+ */
 export function readTextArgs(args: Record<string, unknown>, schema: unknown): Record<string, unknown> {
   const properties = fieldsOf(fieldsOf(schema).properties)
   return Object.fromEntries(Object.entries(args).map(([field, value]) => [field, readText(value, properties[field])]))
@@ -29,7 +32,8 @@ function readText(value: unknown, spec: unknown): unknown {
   const types = [type, ...listOf(anyOf).map((alternative) => fieldsOf(alternative).type)]
     .flat()
     .filter((one) => typeof one === 'string')
-  if (typeof value !== 'string' || types.includes('string')) return value
+  if (typeof value !== 'string' || !types.length || types.includes('string')) return value
+  if (!value.trim()) return undefined
   const read = parseJsonOrUndefined(/^(?:True|False)$/.test(value) ? value.toLowerCase() : value)
   return types.some((one) => typeOk(read, one)) ? read : value
 }

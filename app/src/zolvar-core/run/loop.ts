@@ -82,6 +82,12 @@ export interface RunsDeps {
 /** A budget, where 0 counts and only a missing one is none. */
 const budgetOf = (value: unknown) => (Number.isFinite(value) ? Math.max(0, Math.floor(value as number)) : null)
 
+/** Some services encode the arguments twice. */
+function decodedOnce(text: string): string {
+  const inner = /^\s*"/.test(text) ? parseJsonOrUndefined(text) : text
+  return typeof inner === 'string' ? inner : text
+}
+
 function parseArguments(text: string): Record<string, unknown> | null {
   if (!text.trim()) return {} // a tool without parameters
   const value = parseJsonOrUndefined(text)
@@ -265,8 +271,9 @@ export function createRuns({ emit, callHost }: RunsDeps) {
 
   /** Calls as the transcript keeps them, with ids that tell them apart: some services count anew in every answer. */
   function readCalls({ callIds: ids }: Run, answer: ModelAnswer): PendingCall[] {
-    return answer.toolCalls.map(({ id: givenId, name: givenName, arguments: text, ...signature }) => {
+    return answer.toolCalls.map(({ id: givenId, name: givenName, arguments: givenText, ...signature }) => {
       const name = sendableName(givenName)
+      const text = decodedOnce(givenText)
       const id = givenId && !ids.has(givenId) ? givenId : `call_${crypto.randomUUID().replaceAll('-', '')}`
       ids.add(id)
       const args = parseArguments(text)

@@ -114,6 +114,7 @@ test('arguments that came as text have the types of the schema, and texts stay',
     ['fs_write_file', { filePath: 'a.json', content: '[1]' }, { filePath: 'a.json', content: '[1]' }],
     ['host_exec', { command: '5', timeoutMs: '5000', detached: 'True' }, { timeoutMs: 5000, detached: true }],
     ['host_exec', { command: 'a', timeoutMs: 'soon', detached: '1' }, { timeoutMs: 'soon', detached: '1' }],
+    ['fs_edit', { oldText: 'a', newText: '', edits: '' }, { oldText: 'a', newText: '', edits: undefined }],
   ] as const)
     expect(createToolCall({ name, args: sent }).args).toMatchObject(args)
 })
