@@ -433,7 +433,7 @@ export class AgentService extends EventEmitter<{ event: [AgentServiceEvent] }> {
     if (!config)
       throw codedError(
         'MISSING_TTS_MODEL',
-        '未配置朗读模型（请在电脑端「设置 → 模型」里添加一个「语音合成」类型的模型）',
+        '未配置朗读模型（请在电脑端「设置 → 定义模型」里添加一个「语音合成」类型的模型）',
       )
     return this.#gateway.invokeRpc('speech.synthesize', { text, ...config })
   }

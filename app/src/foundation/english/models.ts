@@ -139,7 +139,7 @@ export const MODEL_PHRASES: Phrases = {
   '图片未完整读取（约 {n}MB），请压缩后重试或使用 Ctrl+V 粘贴':
     'The picture is too large (about {n} MB). Shrink it, or paste it with Ctrl+V',
 
-  '未配置朗读模型（请在电脑端「设置 → 模型」里添加一个「语音合成」类型的模型）':
+  '未配置朗读模型（请在电脑端「设置 → 定义模型」里添加一个「语音合成」类型的模型）':
     'Add a model of the type “Speech synthesis” on the computer first',
   '未配置 API Base URL（请在电脑端模型设置中填写）': 'The model has no address: enter one on the computer',
   没有可朗读的文本: 'There is no text to read aloud',

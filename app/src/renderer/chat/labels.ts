@@ -211,8 +211,8 @@ export const CHAT_LABELS = {
   tts_empty_bubble: ['这条回复没有可朗读的文本', 'This reply has no readable text'],
   tts_no_model_title: ['未配置朗读模型', 'No read-aloud model configured'],
   tts_no_model_hint: [
-    '在设置 → 模型里添加一个「语音合成」类型的模型',
-    'Add a model of type "Speech synthesis" under Settings → Models',
+    '在设置 → 定义模型里添加一个「语音合成」类型的模型',
+    'Add a model of type "Speech synthesis" under Settings → Custom models',
   ],
   tts_audio_error: ['音频无法播放（code %s）', 'Audio could not be played (code %s)'],
 } satisfies Labels

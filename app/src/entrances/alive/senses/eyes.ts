@@ -76,7 +76,7 @@ export async function captureWakeShots(settings: AliveSettings, permissions: Hos
 
 /** For a model that takes no images. */
 export function unseenShots(settings: AliveSettings): WakeLook {
-  const error = '这一轮用的文本模型没声明能看图（设置 → 模型：把那个模型的类型标成「全模态」）'
+  const error = '这一轮用的文本模型没声明能看图（设置 → 定义模型：把那个模型的类型标成「全模态」）'
   return {
     seen: wantedSources(settings).map((tool) => ({ tool, ok: false, errorCode: 'MODEL_NOT_VISION', error })),
     parts: [],

@@ -80,7 +80,7 @@ export const CONTEXT_LABELS = {
   memory_archived: ['已归档 %d 条', '%d archived'],
   memory_nothing_archived: ['没有可归档的记忆', 'There is nothing to archive'],
   memory_archived_title: ['记忆已归档', 'Memories archived'],
-  memory_archived_body: ['%d 条本会话沉淀的记忆已软归档', '%d memories of this conversation were archived'],
+  memory_archived_body: ['%d 条本会话沉淀的记忆已归档', '%d memories of this conversation were archived'],
   memory_archive_failed: ['归档失败：%s', 'Archiving failed: %s'],
   compaction_unavailable: ['Telemetry 不可用', 'Telemetry is not available'],
   compaction_loading: ['加载中…', 'Loading…'],
