@@ -15,6 +15,7 @@ const FIELDS_BY_CODE: Partial<Record<string, string>> = {
   LLM_RESPONSE_ERROR: 'baseUrl',
   LLM_INVALID_URL: 'baseUrl',
   LLM_INVALID_HEADER: 'apiKey',
+  LLM_PROXY_REFUSED: '', // nothing there is at fault
 }
 const FIELDS_BY_STATUS: Partial<Record<number, string>> = {
   400: 'textModel',

@@ -19,5 +19,5 @@ export async function transportFor(url: URL) {
     timeout: IDLE_CONNECTION_MS,
     ...(proxy && { proxyEnv: { [secure ? 'https_proxy' : 'http_proxy']: proxy } }),
   }))
-  return { open: client.request, agent }
+  return { open: client.request, agent, proxy }
 }

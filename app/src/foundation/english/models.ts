@@ -9,6 +9,10 @@ export const MODEL_PHRASES: Phrases = {
   找不到这个主机名: 'no host has this name',
   '从当前网络连不上这个服务：请使用代理，或换一个接口地址':
     'it can’t be reached from this network; use a proxy or another address',
+  '代理 {}': 'proxy {}',
+  代理没有放行: 'The proxy refused',
+  '它要求登录：请在环境变量 https_proxy 里写上 http://用户名:密码@主机:端口':
+    'it wants a login; set the variable https_proxy to http://user:password@host:port',
   系统不信任对方的证书: 'the system does not trust its certificate',
   '公司网络自己的证书要先装进系统，再重启本程序':
     'install your office’s own certificate in the system and restart this program',

@@ -2,7 +2,7 @@
 
 import type { IncomingMessage } from 'node:http'
 import { codedError } from '../../foundation/base/coded-error.ts'
-import { codeOf, messageOf, oneLine } from '../../foundation/base/unknown-value.ts'
+import { codeOf, fieldsOf, messageOf, oneLine } from '../../foundation/base/unknown-value.ts'
 import { LLM_TRANSPORT_CODE } from '../../foundation/llm/llm-reconnect-retry.ts'
 import { SECRET_NAME_RE } from '../../foundation/llm/llm-request.ts'
 import { parseRetryAfterMs } from './resend.ts'
@@ -23,6 +23,10 @@ const CONNECTION_CAUSES: readonly (readonly [RegExp, string])[] = [
 /** Before a connection stands: networks that block a service drop its packets or cut it off. */
 const BLOCKED_CODES = /^(ETIMEDOUT|ECONNRESET)$/
 const BLOCKED = '从当前网络连不上这个服务：请使用代理，或换一个接口地址'
+/** Behind a proxy these are its own: nothing else is looked up or connected to. */
+const UNANSWERED_CODES = /^(ECONNREFUSED|ENOTFOUND|EAI_AGAIN)$/
+const PROXY_LOGIN_STATUS = 407
+const PROXY_LOGIN = '它要求登录：请在环境变量 https_proxy 里写上 http://用户名:密码@主机:端口'
 /** On how to run Node.js, which has been done. */
 const RUNTIME_ADVICE = /; if the root CA is installed locally.*/
 
@@ -34,14 +38,24 @@ const addressOf = (url: URL) => url.origin + url.pathname
 
 export const cancelledFailure = () => codedError('AGENT_CANCELLED', 'run 已取消')
 
+/** Judged by its status as a service's is: to ask for a login, or to forbid the address, is no break of the connection. */
+function proxyFailure(statusCode: number): Error {
+  const advice = statusCode === PROXY_LOGIN_STATUS ? `（${PROXY_LOGIN}）` : ''
+  return codedError('LLM_PROXY_REFUSED', `代理没有放行：HTTP ${statusCode}${advice}`, { statusCode })
+}
+
 /** No connection, a connection that was cut, or an answer that ends before its end. */
-export function transportFailure(cause: unknown, url?: URL, isConnected = true): Error {
+export function transportFailure(cause: unknown, url?: URL, isConnected = true, proxy?: string): Error {
+  const { statusCode } = fieldsOf(cause) // of a proxy that opens no tunnel
+  if (typeof statusCode === 'number') return proxyFailure(statusCode)
   // Trying several addresses of a host gives one error without a text of its own.
   const inner = cause instanceof AggregateError ? cause.errors[0] : cause
   const text = (inner instanceof Error ? inner.message : String(inner)).replace(RUNTIME_ADVICE, '')
   const isBlocked = !isConnected && BLOCKED_CODES.test(codeOf(inner))
   const [, meaning] = CONNECTION_CAUSES.find(([words]) => words.test(text)) ?? [null, isBlocked && BLOCKED]
-  const where = [url && addressOf(url), meaning].filter(Boolean).join('：')
+  const isProxy = proxy && UNANSWERED_CODES.test(codeOf(inner))
+  const place = isProxy ? `代理 ${addressOf(new URL(proxy))}` : url && addressOf(url)
+  const where = [place, meaning].filter(Boolean).join('：')
   return codedError(LLM_TRANSPORT_CODE, `模型接口传输失败：${oneLine(text)}${where && `（${where}）`}`)
 }
 
@@ -50,6 +64,7 @@ const withoutStopWords = (text: string) => text.replaceAll('已停止', '已经�
 
 /** An HTTP error of the endpoint. */
 export function httpFailure({ statusCode = 0, headers }: IncomingMessage, body: string, url: URL): Error {
+  if (statusCode === PROXY_LOGIN_STATUS) return proxyFailure(statusCode)
   const where = WRONG_ADDRESS_STATUS.includes(statusCode) ? `（请求地址：${addressOf(url)}）` : ''
   const message = `模型接口返回 HTTP ${statusCode}：${withoutStopWords(serviceText(body))}${where}`
   return codedError('LLM_HTTP_ERROR', message, { statusCode, retryAfterMs: parseRetryAfterMs(headers['retry-after']) })

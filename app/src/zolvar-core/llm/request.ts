@@ -121,7 +121,8 @@ export function post<T>(call: HttpCall, reader: ResponseReader<T>): Promise<T> {
     })
   }
 
-  function send({ open, agent }: Transport): void {
+  function send(transport: Transport): void {
+    const { open, agent, proxy } = transport
     const sent = open(target, { method: 'POST', headers, agent })
     request = sent
     let answered = false
@@ -144,9 +145,8 @@ export function post<T>(call: HttpCall, reader: ResponseReader<T>): Promise<T> {
     })
     sent.on('error', (error) => {
       // A kept connection that the service had closed meanwhile: it never saw this request.
-      if (!settled && !answered && sent.reusedSocket && /^(ECONNRESET|EPIPE)$/.test(codeOf(error)))
-        send({ open, agent })
-      else if (!answered) fail(transportFailure(error, target, isConnected))
+      if (!settled && !answered && sent.reusedSocket && /^(ECONNRESET|EPIPE)$/.test(codeOf(error))) send(transport)
+      else if (!answered) fail(transportFailure(error, target, isConnected, proxy))
     })
     sent.setHeader(
       'Content-Length',

@@ -1,11 +1,14 @@
 import { chmodSync, writeFileSync } from 'node:fs'
+import http from 'node:http'
 import { delimiter, join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { proxyFor } from '../../../src/foundation/base/proxy.ts'
+import { isTransientLlmError } from '../../../src/foundation/llm/llm-reconnect-retry.ts'
 import { probeModel } from '../../../src/gateway/handlers/model.ts'
 import { askModel } from '../../../src/zolvar-core/llm/request.ts'
 import { startModelService } from '../../fixtures/agent/model-service.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { listen } from '../../fixtures/network/listen.ts'
 
 beforeEach(() => {
   for (const name of ['http_proxy', 'https_proxy', 'no_proxy']) {
@@ -44,6 +47,16 @@ async function startProxy() {
   return { asked: () => proxy.requests.map(({ path }) => path), port: new URL(proxy.baseUrl).port, ...proxy }
 }
 
+const ask = (url: string) =>
+  askModel({
+    url,
+    headers: undefined,
+    body: { messages: [] },
+    stream: false,
+    signal: new AbortController().signal,
+    onPiece() {},
+  })
+
 test('a model is asked through the proxy that the desktop names at the time', async () => {
   const [first, second] = [await startProxy(), await startProxy()]
   const folder = tempDir()
@@ -62,15 +75,6 @@ test('a model is asked through the proxy that the desktop names at the time', as
   const clock = vi.spyOn(process, 'uptime')
   onTestFinished(() => clock.mockRestore())
 
-  const ask = (url: string) =>
-    askModel({
-      url,
-      headers: undefined,
-      body: { messages: [] },
-      stream: false,
-      signal: new AbortController().signal,
-      onPiece() {},
-    })
   const url = 'http://model.example/v1/chat/completions'
 
   choose('manual', first.port)
@@ -88,4 +92,23 @@ test('a model is asked through the proxy that the desktop names at the time', as
   choose('none', second.port)
   clock.mockReturnValue(process.uptime() + 6)
   expect(await proxyFor(new URL(url))).toBeUndefined()
+})
+
+test.each(['http', 'https'])('a proxy that wants a login, or has been quit, is named: %s', async (scheme) => {
+  const refusal = 'HTTP/1.1 407 Proxy Authentication Required\r\nContent-Length: 0\r\n\r\n'
+  const proxy = http
+    .createServer((_, { socket }) => socket!.end(refusal))
+    .on('connect', (_, socket) => socket.end(refusal))
+  const port = await listen(proxy)
+  vi.stubEnv(`${scheme}_proxy`, `http://ann:secret-word@127.0.0.1:${port}`)
+  const fail = () => ask(`${scheme}://model.example/v1/chat/completions`).catch((error) => error)
+
+  const refused = await fail()
+  expect(refused.message).toMatch(/^代理没有放行：HTTP 407（它要求登录/)
+  expect(isTransientLlmError(refused)).toBe(false)
+
+  await new Promise((resolve) => proxy.close(resolve))
+  const gone = await fail()
+  expect(gone.message).toContain(`（代理 http://127.0.0.1:${port}/：这个地址和端口上没有服务）`)
+  expect(isTransientLlmError(gone)).toBe(true)
 })

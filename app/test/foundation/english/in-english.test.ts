@@ -21,6 +21,11 @@ test.for([
     `已自动重连 1 次仍未恢复：${refused}`,
     'Still no connection after 1 attempt: The model service could not be reached: connect ECONNREFUSED (http://box:1/v1: nothing answers at this address and port)',
   ],
+  [
+    reportInEnglish,
+    transportFailure(Object.assign(new Error(), { statusCode: 407 })).message,
+    'The proxy refused: HTTP 407 (it wants a login; set the variable https_proxy to http://user:password@host:port)',
+  ],
   [reportInEnglish, '模型接口返回 HTTP 401：余额不足，请充值', 'The model service answered HTTP 401: 余额不足，请充值'],
   [
     reportInEnglish,
