@@ -144,7 +144,7 @@ export function resolveReconnectPayload({ host, port, username }: SshEndpoint, d
 }
 
 function warningsOf({ proxyCommand, proxyJump }: SshHostConfig): string[] {
-  if (!proxyCommand || proxyJump) return []
+  if (!proxyCommand || /^none$/i.test(proxyCommand) || proxyJump) return []
   return ['~/.ssh/config 里的 ProxyCommand 未支持（不会执行本地命令），已忽略；请改用 ProxyJump']
 }
 

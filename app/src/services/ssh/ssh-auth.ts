@@ -264,7 +264,7 @@ function agentFor({ socket, offers }: Extract<AuthPlanEntry, { type: 'agent' }>,
 }
 
 /** Of a question without the account and the host that it may name. */
-const ASKS_FOR_CODE = /code|token|otp|mfa|one-?time|yubikey|验证码|动态|令牌/i
+const ASKS_FOR_CODE = /code|token|otp|mfa|2fa|one-?time|yubikey|验证码|校验码|动态|令牌/i
 
 /** Only a hidden single question is one for the password; a code, a second or several questions need a person. */
 function createKeyboardInteractivePrompt(password: string, state: AuthState) {

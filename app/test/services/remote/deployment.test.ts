@@ -146,10 +146,12 @@ testSsh('a deployment that fails says why, and leaves the former pack whole', as
   await works()
 })
 
-testSsh('a host that can’t run the agent is sent it once, and one that lacked memory runs it later', async () => {
-  for (const [end, runsLater] of [
-    ['exit 1', false],
-    ['kill -KILL $$', true],
+testSsh('a host that can’t run the agent is sent it once, and runs it once it has what it lacked', async () => {
+  const isTooOld = 'echo "$0: /lib64/libc.so.6: version \\`GLIBC_2.28\' not found (required by $0)" >&2; exit 1'
+  for (const [end, told, runsLater] of [
+    ['exit 1', '内置 Node.js 未就绪', false],
+    ['kill -KILL $$', '内置 Node.js 未就绪', true],
+    [isTooOld, '远程服务器缺少 GLIBC_2.28，', true],
   ] as const) {
     await using host = await startRemoteHost()
     const packRoot = makeLightPack(tempDir())
@@ -157,7 +159,7 @@ testSsh('a host that can’t run the agent is sent it once, and one that lacked 
     writeFileSync(join(packRoot, 'bin/node'), `#!/bin/sh\n${end}\n`.padEnd(600_000, '#'), { mode: 0o755 })
     const { log, pool, ensure } = await openDesktop(host, packRoot)
     for (const _ of ['first', 'asked again by the user']) {
-      await expect(ensure()).rejects.toMatchObject({ code: 'REMOTE_RUNTIME_FAILED' })
+      await expect(ensure()).rejects.toMatchObject({ message: expect.stringContaining(told) })
       pool.forgetFailures()
     }
     if (runsLater) {

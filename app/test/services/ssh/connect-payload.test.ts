@@ -15,6 +15,7 @@ Host web
   User deploy
   Port 2200
   IdentityFile /keys/id_web
+  ProxyCommand none
 Host behind
   User ops
   ProxyJump jumpuser@bastion:2022,inner
@@ -53,6 +54,7 @@ for (const [why, intent, deps, expected] of [
       methods: ['agent', 'key'],
       privateKeyPath: '/keys/id_web',
       config: { matched: true },
+      warnings: [],
     },
   ],
   ['a port other than 22 is a choice', { ...web, port: '2222' }, {}, { port: 2222 }],

@@ -150,6 +150,12 @@ for (const [why, rule, offered, failure] of [
     needsPerson("One-time password (OATH) for `ann':"),
   ],
   [
+    'and one in Chinese',
+    () => asks([{ prompt: '短信校验码：', echo: false }]),
+    ['keyboard-interactive'],
+    needsPerson('短信校验码：'),
+  ],
+  [
     'a name is no code',
     () => asks([{ prompt: 'Password for ann@code.example:', echo: false }]),
     ['keyboard-interactive'],

@@ -326,6 +326,8 @@ const runtimeCheckLines = (packDir: string) => [
 ]
 /** As the system's loader says it, in the same words in every language. */
 const MISSING_LIBRARY = /loading shared libraries: ((\S+)\.so\.(\d+)):/
+/** Of a library that is there, on a system that is too old. */
+const MISSING_VERSIONS = /version `(\S+)' not found/g
 
 /** The absolute path of what starts the deployed runtime, once that has shown that it runs there. */
 export async function resolveAgentRuntime(
@@ -337,6 +339,8 @@ export async function resolveAgentRuntime(
   const result = earlierCheck ?? (await runLines(host, runtimeCheckLines(current), RUNTIME_CHECK_TIMEOUT_MS))
   const [, library, name, major] = MISSING_LIBRARY.exec(result.stderr) ?? []
   if (library) throw hostLacks([`${library} (apt: ${name}${major}, dnf: ${name})`])
+  const versions = new Set([...result.stderr.matchAll(MISSING_VERSIONS)].map(([, version = '']) => version))
+  if (versions.size) throw hostLacks([...versions])
   const version = result.stdout.trim()
   if (!/^v\d/i.test(version)) throw runtimeFailure(outputOf(result).slice(0, 800))
   log(`使用注入的 ${RUNTIME_NAME} 运行时 ${version}`)
