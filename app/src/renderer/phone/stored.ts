@@ -23,10 +23,14 @@ export function store(name: StoredName, value: string | boolean) {
   localStorage.setItem(KEYS[name], typeof value === 'string' ? value : String(Number(value)))
 }
 
+/** Browsers offer an address again that was opened once, and by then the draft has been sent. */
+const DRAFT_LASTS_MS = 60 * 60 * 1000
+
 /** All of it, for the address of the same page on another site. */
 export function packed() {
   const kept = Object.entries(KEYS).map(([name, key]) => [name, localStorage.getItem(key) ?? ''])
-  return new URLSearchParams([...kept, ['draft', sessionStorage.getItem(DRAFT_KEY) ?? '']])
+  const draft = sessionStorage.getItem(DRAFT_KEY) ?? ''
+  return new URLSearchParams([...kept, ['draft', draft], ['draftUntil', String(Date.now() + DRAFT_LASTS_MS)]])
 }
 
 /** Only what comes with a login: no other link may change what is kept here. */
@@ -35,6 +39,6 @@ export function unpack() {
   const token = kept.get('token')
   if (!token || !kept.has('draft')) return
   for (const [name, key] of Object.entries(KEYS)) localStorage.setItem(key, kept.get(name) ?? '')
-  sessionStorage.setItem(DRAFT_KEY, kept.get('draft')!)
+  if (Date.now() < Number(kept.get('draftUntil'))) sessionStorage.setItem(DRAFT_KEY, kept.get('draft')!)
   history.replaceState(null, '', `#token=${token}`)
 }

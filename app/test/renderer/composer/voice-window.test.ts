@@ -170,6 +170,7 @@ test('a reply is read aloud with its sentence marked, and nothing sounds after a
     const { set } = CSS.highlights
     CSS.highlights.set = (name, ranges) => (marks.push([...ranges].join('')), set.call(CSS.highlights, name, ranges))
   }`)
+  /** With the silence that begins each reading. */
   const sounds = () => page.evaluate<string>(`sounds.length + (sounds.at(-1).paused ? ' over' : ' playing')`)
   const labels = () => page.locator('.msg-tts-btn').allInnerTexts()
 
@@ -179,7 +180,7 @@ test('a reply is read aloud with its sentence marked, and nothing sounds after a
   await toast(page, '语音合成失败：hoarse')
   expect(speech.spoken.map(({ text }) => text)).toEqual(['你好，bold words！一项', second, third])
   expect(await page.evaluate('marks')).toEqual(['你好，bold words！', '一项', second])
-  expect([await sounds(), await labels(), await page.evaluate('CSS.highlights.size')]).toEqual(['2 over', ['朗读'], 0])
+  expect([await sounds(), await labels(), await page.evaluate('CSS.highlights.size')]).toEqual(['3 over', ['朗读'], 0])
 
   // Another reply's bar takes over from one that still waits for its audio.
   const late = Promise.withResolvers<SpeechReply>()
@@ -189,7 +190,7 @@ test('a reply is read aloud with its sentence marked, and nothing sounds after a
   await until(labels).toEqual(['朗读', '停止'])
   await page.locator('.msg-tts-btn').first().click()
   late.resolve(spokenAs(buildSilentWav(60_000)))
-  await until(sounds).toBe('5 playing')
+  await until(sounds).toBe('8 playing')
   expect(await labels()).toEqual(['停止', '朗读'])
 
   // It goes on through a rebuild of the chat, but not into another session.
@@ -198,7 +199,7 @@ test('a reply is read aloud with its sentence marked, and nothing sounds after a
   await until(labels).toEqual(['停止', '朗读'])
   expect(await page.evaluate(`[...CSS.highlights.get('tts-reading')].join('')`)).toBe(third)
   await newChat(page)
-  expect(await sounds()).toBe('5 over')
+  expect(await sounds()).toBe('8 over')
   await view(page, session)
   await until(labels).toEqual(['朗读', '朗读'])
 

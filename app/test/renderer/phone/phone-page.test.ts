@@ -554,6 +554,7 @@ test('a phone gets to its microphone and camera over https, and takes along what
 
   await page.fill('#input', 'Look again')
   await page.tap('#voice-toggle')
+  const address = (await page.getAttribute('#secure-page-open', 'href'))!
   await page.tap('#secure-page-open')
   await page.click('#details-button') // the browser's warning
   await page.click('#proceed-link')
@@ -569,6 +570,12 @@ test('a phone gets to its microphone and camera over https, and takes along what
   await app.restart()
   await page.reload() // without another warning
   await shows('.msg-meta', /^You · /)
+
+  // Another day, the browser offers the whole address again.
+  await page.goto('about:blank')
+  await page.goto(address.replace(/draftUntil=\d+/, 'draftUntil=1'))
+  await shows('.msg-meta', /^You · /)
+  expect(await page.inputValue('#input')).toBe('')
 })
 
 test('a camera that gives no picture does not stay on', async () => {

@@ -22,7 +22,7 @@ function markChoice(group: string, value: string) {
 function applyTheme(wanted: string) {
   const theme = wanted === 'light' ? 'light' : 'dark'
   store('theme', theme)
-  document.body.dataset.theme = theme
+  document.documentElement.dataset.theme = document.body.dataset.theme = theme
   markChoice('theme-choices', theme)
   const barColour = getComputedStyle(document.body).backgroundColor
   document.querySelector('meta[name="theme-color"]')?.setAttribute('content', barColour)

@@ -59,7 +59,6 @@ async function synthesize(text: string) {
 
 async function ttsSpeak(text: string, button?: Element) {
   if (!ttsReady()) return showToast(t('tts_no_model'))
-  startInTap()
   reading?.stop.abort()
   const own = { text, button, stop: new AbortController() }
   reading = own

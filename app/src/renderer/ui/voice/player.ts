@@ -16,13 +16,16 @@ let element: HTMLAudioElement | undefined
 const elementForSound = () => (element ??= new Audio())
 
 /** Ten milliseconds. */
-const SILENCE = `data:audio/wav;base64,UklGRsQAAABXQVZFZm10IBAAAAABAAEAQB8AAIA+AAACABAAZGF0Ya${'A'.repeat(218)}`
+const SILENCE = Uint8Array.from(
+  atob(`UklGRsQAAABXQVZFZm10IBAAAAABAAEAQB8AAIA+AAACABAAZGF0Ya${'A'.repeat(218)}`),
+  (sign) => sign.charCodeAt(0),
+)
 
 /** Call it in the tap after which something will be heard. */
 export function startInTap() {
   const audio = elementForSound()
   if (!audio.paused) return
-  audio.src = SILENCE
+  audio.src = URL.createObjectURL(new Blob([SILENCE], { type: 'audio/wav' }))
   audio.play().catch(() => {}) // in no tap, or overtaken by the sound itself
 }
 
@@ -48,6 +51,7 @@ async function playSound(sound: Blob, { stopped, mediaFailure }: Playback, onPro
 }
 
 export async function playTtsText(text: string, playback: Playback) {
+  startInTap()
   const { synthesize, stopped, onSentence } = playback
   const chunks = splitTtsChunksDetailed(text)
   let coming: Promise<Blob> | undefined
