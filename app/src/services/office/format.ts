@@ -40,6 +40,8 @@ const MAX_INPUT_BYTES = 200 * 1024 * 1024
 const MAX_UNPACKED_BYTES = 1024 * 1024 * 1024
 
 export function readInput(path: string): Input {
+  // It lies beside each document that is open, and would pass for a damaged one.
+  if (parse(path).name.startsWith('~$')) refuse(`这不是文档，是 Office 打开文档时放的临时文件，跳过它：${path}`)
   try {
     if (statSync(path).size > MAX_INPUT_BYTES) refuse(`文件超过 200 MB，太大了：${path}。请用户先拆分它`)
     return { path, bytes: readFileSync(path) }

@@ -75,6 +75,7 @@ test('a contract in Word and its print have the same words', () => {
 test('what it can not do is said, and nothing is written', () => {
   const { office } = startOffice({ 'a.pdf': '%PDF-1.7\n%%EOF', 'b.html': '<img src="https://example.com/a.png">' })
   expect(office('--input', 'a.pdf')).toContain('文件已损坏，或不是 PDF')
+  expect(office('--input', 'a.pdf', '--input', '~$年报.docx')).toContain('跳过它')
   expect(office('new.pdf', '--input', 'b.html')).toContain('图片要先存成本机文件')
   expect(office('--input', 'new.pdf')).toContain('没有这个文件')
 })
