@@ -2,9 +2,12 @@
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { turnOfSession } from './session-turn.ts'
 
-/** A comment of its own line that speaks of the rest and says that it is left out, or the same. */
+/**
+ * A comment of its own line that speaks of the rest and says that it is left out, or the same. In a document it stands in
+ * brackets or after dots.
+ */
 const REMARK_RE = new RegExp(
-  String.raw`^[ \t]*(?://|#|--|%|;|\{?/\*|<!--)` +
+  String.raw`^[ \t]*(?://|#|--|%|;|\{?/\*|<!--|(?=\.{3}|…|\[.*\]$|\(.*\)$))` +
     String.raw`(?=.*(?:\b(?:rest of|remaining|existing|(?:other|previous) (?:code|functions|methods|content))\b|其余|其他|其它|剩余|原有|现有))` +
     String.raw`(?=.*(?:\.{3}|…|\b(?:unchanged|same|as before|omitted)\b|不变|省略|相同)).{1,100}$`,
   'gim',

@@ -367,7 +367,7 @@ test.each(places)('a remark in place of the rest replaces it only at the second 
   const write = (data: string) => fs['fs.write_file']({ filePath: 'a.ts', data })
   put('a.ts', code)
   await expect(write(cut)).rejects.toMatchObject({ code: 'REST_LEFT_OUT', retryable: false })
-  const edit = { filePath: 'a.ts', oldString: code, newString: '# 其余代码保持不变\n' }
+  const edit = { filePath: 'a.ts', oldString: code, newString: '[其余内容保持不变]\n' }
   noteTurnBegun('')
   await expect(fs['fs.edit_file'](edit)).rejects.toMatchObject({ code: 'REST_LEFT_OUT' })
   expect(get('a.ts').toString()).toBe(code)
