@@ -1,6 +1,7 @@
 // URL and headers of every request to an OpenAI-compatible service. Pure and without a word about any vendor:
 // what one of them wants beyond the standard comes in as configured headers.
-import { isFilled, trimmed } from '../base/unknown-value.ts'
+import { codeOf, fieldsOf, isFilled, textOf, trimmed } from '../base/unknown-value.ts'
+import { causeChain } from './llm-reconnect-retry.ts'
 
 export type LlmEndpointKind = 'chat' | 'models' | 'embeddings' | 'transcriptions'
 
@@ -132,8 +133,9 @@ export function buildLlmHeadersFromConfig(config: LlmHeaderConfig, extraVars?: H
   return buildLlmHeaders({ apiKey, authMode, headers, userAgent, vars })
 }
 
-/** `fetch` hides what went wrong with the connection in the cause of its own error. */
+/** `fetch` hides what went wrong with the connection in the causes of its own error: a proxy's refusal in the second. */
 export function connectionFailureText(error: unknown): string {
-  const { message, cause } = Object(error) as { message?: string; cause?: { message?: string; code?: string } }
-  return cause?.message || cause?.code || message || String(error ?? '')
+  // Trying several addresses of a host gives an error with a code and no text.
+  const texts = [...causeChain(error)].map((link) => textOf(fieldsOf(link).message) || codeOf(link))
+  return texts.findLast(Boolean) ?? textOf(error)
 }

@@ -106,6 +106,7 @@ test.each(['http', 'https'])('a proxy that wants a login, or has been quit, is n
   const refused = await fail()
   expect(refused.message).toMatch(/^代理没有放行：HTTP 407（它要求登录/)
   expect(isTransientLlmError(refused)).toBe(false)
+  await expect(probeModel({ baseUrl: `${scheme}://model.example/v1`, model: 'm' })).rejects.toThrow('407')
 
   await new Promise((resolve) => proxy.close(resolve))
   const gone = await fail()
