@@ -95,14 +95,14 @@ export async function invokeVisionImageRead(
     const megabytes = Math.round(limits.maxBase64Chars / 1024 ** 2)
     return refusal(
       'IMAGE_TOO_LARGE',
-      `图片超过单张视觉输入上限（约 ${megabytes}MB base64），未注入。先用 host_exec 运行脚本，缩小成一份副本再读；不行再让用户重新发送更小的图片。`,
+      `图片超过单张视觉输入上限（约 ${megabytes}MB base64），未注入。请改用文字描述，或让用户重新发送更小的图片。`,
     )
   }
   const { mime, base64, pages = 1 } = picture
   if (!recordVisionImage(runId, { source: 'attachment', mime, base64, path }, limits))
     return refusal(
       'VISION_BUDGET_EXCEEDED',
-      `这张没有附上：每轮最多 ${limits.maxPerSource.attachment} 张。要看它，就先看完已附的，下一轮再读它。`,
+      `本轮补看额度已用完（每轮最多 ${limits.maxPerSource.attachment} 张）；请基于已见内容作答，下一轮可再补看。`,
     )
   const firstPage = pages > 1 ? `它有 ${pages} 页，只附了第 1 页，其余的请用户另存为 PDF。` : ''
   return {
