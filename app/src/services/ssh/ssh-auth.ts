@@ -237,7 +237,8 @@ export function createOrderedAuthHandler(username: string, plan: readonly AuthPl
       last = null
       return { type: 'none', username }
     }
-    const allowed = (entry: AuthPlanEntry) => methodsLeft.includes(serverMethodOf(entry.type))
+    const allowed = ({ type }: AuthPlanEntry) =>
+      methodsLeft.includes(serverMethodOf(type)) && !(type === 'password' && wantsMoreThanPassword(state))
     if (partialSuccess && last && allowed(last)) return answer(last)
     const next = plan.find((entry) => !tried.has(entry) && allowed(entry))
     if (!next) return false
@@ -263,13 +264,18 @@ function agentFor({ socket, offers }: Extract<AuthPlanEntry, { type: 'agent' }>,
   return agent
 }
 
-/** Of a question without the account and the host that it may name. */
-const ASKS_FOR_CODE = /code|token|otp|mfa|2fa|one-?time|yubikey|验证码|校验码|动态|令牌/i
+/** The prompt may name the account and the host. */
+const asksForCode = (prompt: string) =>
+  /code|token|otp|mfa|2fa|one-?time|yubikey|验证码|校验码|动态|令牌/i.test(prompt.replace(/\S+@\S+/g, ''))
+
+/** A server that is sent a password answers each of its questions with it: also the one for a code. */
+const wantsMoreThanPassword = ({ answeredPrompt, unanswerablePrompts }: AuthState) =>
+  unanswerablePrompts.some((prompt) => answeredPrompt !== '' || asksForCode(prompt))
 
 /** Only a hidden single question is one for the password; a code, a second or several questions need a person. */
 function createKeyboardInteractivePrompt(password: string, state: AuthState) {
   const isForPassword = ({ prompt, echo }: Prompt) =>
-    !echo && !ASKS_FOR_CODE.test(prompt.replace(/\S+@\S+/g, '')) && ['', prompt].includes(state.answeredPrompt)
+    !echo && !asksForCode(prompt) && ['', prompt].includes(state.answeredPrompt)
   return (
     name: string,
     _instructions: string,

@@ -103,14 +103,15 @@ async function startStrictServer(rule: Rule) {
 const accepts = (context: AuthContext, password = 'pä ss ') =>
   context.method === 'publickey' || (context.method === 'password' && context.password === password)
 
-/** Each list is a round of its own. */
+/** Each list is a round of its own. A password is never enough. */
 const asks =
   (...rounds: { prompt: string; echo: boolean }[][]): Rule =>
   (context) => {
-    if (context.method !== 'keyboard-interactive') return context.reject(['keyboard-interactive'])
+    const refuse = () => context.reject(['keyboard-interactive', 'password'])
+    if (context.method !== 'keyboard-interactive') return refuse()
     function ask([prompts, ...later]: typeof rounds) {
       if (!prompts) return context.accept()
-      const check = ([answer]: string[]) => (answer === 'pä ss ' ? ask(later) : context.reject())
+      const check = ([answer]: string[]) => (answer === 'pä ss ' ? ask(later) : refuse())
       ;(context as KeyboardAuthContext).prompt(prompts, 'Login', check)
     }
     ask(rounds)
