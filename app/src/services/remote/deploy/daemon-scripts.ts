@@ -53,6 +53,8 @@ const buildAgentUnitFile = (launch: DaemonLaunch) => [
   'After=network.target',
   '',
   '[Service]',
+  // A machine that reads the file from a shared home may be unable to run the agent, and would try without end.
+  `ExecCondition=${launch.runtime} -v`,
   `ExecStart=${daemonCommandLine({ ...launch, socket: launch.socketInUnit }).join(' ')}`,
   'Restart=on-failure',
   `RestartPreventExitStatus=${AGENT_ALREADY_RUNNING_EXIT}`,
