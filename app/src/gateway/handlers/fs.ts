@@ -421,6 +421,13 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     })
   }
 
+  /** An edit tells only of what it has brought about. */
+  function withMarkNote<Written extends { path?: string }>(written: Written, data: string, before = '') {
+    const { path = '' } = written
+    const about = noteOnMark(path, before) ? null : noteOnMark(path, data)
+    return { ...written, ...(about && { about }) }
+  }
+
   return {
     'fs.read_file': (params: ReadParams) => readFileOfCall(params, readThroughCore),
 
@@ -431,9 +438,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
         assertNotebookOpens(params.filePath ?? '', params.data ?? '')
       }
       const written = await writeFileOfCall(params, waitForTurn)
-      if (!isText) return written
-      const about = noteOnMark(written.path ?? '', params.data ?? '')
-      return { ...written, ...(about && { about }) }
+      return isText ? withMarkNote(written, params.data ?? '') : written
     },
 
     async 'fs.edit_file'(params: EditParams) {
@@ -452,13 +457,14 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
               await readFileOfCall({ filePath, encoding: 'base64', maxBytes }, readAllowedTextFile, true),
             )
           },
-          writeUtf8: (filePath, data, { undoBeforeText }) => {
+          writeUtf8: async (filePath, data, { undoBeforeText }) => {
             assertNotebookOpens(filePath, data, undoBeforeText)
-            return writeFileOfCall(
+            const written = await writeFileOfCall(
               { filePath, data, encoding: 'utf8', undoSessionId, undoTurnId, undoBeforeText, stateRead },
               (_fileKey, change) => change(), // its turn has come with the edit's
               { act, mayWait },
             )
+            return withMarkNote(written, data, undoBeforeText)
           },
         })
       const key = await fileKey(normalizeEditArgs(params).filePath)

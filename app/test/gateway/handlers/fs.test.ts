@@ -251,6 +251,12 @@ test.each(places)('a table or script that would be garbled is written with a wor
     ['名单.txt', '姓名\n'],
   ] as const)
     expect(await aboutWriting(path, data), path).toBeUndefined()
+
+  await aboutWriting('edited.bat', 'mkdir a\n')
+  const edit = (oldString: string, newString: string) =>
+    fs['fs.edit_file']({ filePath: 'edited.bat', oldString, newString, ...turn })
+  expect(await edit('a', '桌面')).toMatchObject({ about: expect.stringContaining('@chcp 65001') })
+  expect(await edit('桌面', '文档')).not.toHaveProperty('about')
 })
 
 test.each(places)('no edit leaves a notebook that does not open, %s', async (place) => {
