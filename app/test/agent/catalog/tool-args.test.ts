@@ -36,6 +36,7 @@ const CASES: [tool: string, args: unknown, code?: string, text?: string][] = [
   ['plan_create', { prompt: 'p', goal: { objective: 'o', checks: [] }, rrule: 'r' }, 'INVALID_ARG', '的这组参数互斥'],
   ['plan_update', { id: '1' }, 'MISSING_ARG', 'todos 或 workspace 之一'],
   ['plan_update', { id: '1', workspace: '' }],
+  ['plan_update', { id: '1', name: 'Bert', description: 'remind me of Bert' }, 'MISSING_ARG', '缺少 prompt'],
   ['plan_update', { id: '1', rrule: 'r', onceAt: 't' }, 'INVALID_ARG', '的这组参数互斥'],
   ['goal_check', { checkId: 'a' }],
   ['goal_check', {}, 'MISSING_ARG'],

@@ -117,6 +117,7 @@ export const PLAN_TOOLS = [
         { required: ['workspace'] },
       ],
       allOf: [
+        when({ required: ['description'] }, { required: ['prompt'] }), // as in plan_create: it would change nothing here
         when({ required: ['rrule'] }, { not: { required: ['onceAt'] } }),
         when({ required: ['onceAt'] }, { not: { required: ['rrule'] } }),
       ],
