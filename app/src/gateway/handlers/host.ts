@@ -112,7 +112,7 @@ const REMOTE_WAIT_SLICE_MS = 5000
 
 /** Jest's other option for this, `--testPathIgnorePatterns`, would replace what it leaves out by itself. */
 const COPIES_HINT =
-  `输出里有 ${WORKTREES_DIR} 下的文件：那是等待用户审核的副本，不是项目本身。若是测试或检查误扫了它们，重跑时在命令末尾排除：` +
+  `输出里有 ${WORKTREES_DIR} 下的文件：那是等待用户审核的副本，不是项目本身。若是测试或检查误扫了它们，重跑时在命令末尾排除（npm test 后先加 --）：` +
   "Jest 加 --modulePathIgnorePatterns=/.zolvar/，Vitest 加 --exclude '.zolvar/**'，" +
   "ESLint 加 --ignore-pattern .zolvar，Prettier 加 '!.zolvar'。"
 
@@ -120,7 +120,8 @@ const COPIES_HINT =
 function withCopiesHint(result: ExecResult, command: string, cwd: string | null): ExecResult {
   const namesCopies = (text: string) => withSlashes(text).includes(`${WORKTREES_DIR}/`)
   const { code, stdout, stderr, hint = '' } = result
-  if (!code || !namesCopies(stdout + stderr) || namesCopies(`${command} ${cwd}/`)) return result
+  const mayHaveFailed = code || command.includes('|') // the code of `npm test | tail` is that of `tail`
+  if (!mayHaveFailed || !namesCopies(stdout + stderr) || namesCopies(`${command} ${cwd}/`)) return result
   return { ...result, hint: hint + COPIES_HINT }
 }
 

@@ -59,6 +59,7 @@ test('a check that fails in the copies of workers is told to leave them out', as
   const hint = expect.stringContaining('--modulePathIgnorePatterns')
   const list = 'find . -name coder -printf "FAIL %p/a.test.js\\n"; exit'
   expect(await exec('here', `${list} 1`)).toMatchObject({ code: 1, hint })
+  expect(await exec('here', `(${list} 1) | tail`)).toMatchObject({ code: 0, hint })
   for (const [command, cwd] of [[`${list} 0`], [`cd ${copy}; pwd; exit 1`], ['echo $PWD/a.test.js; exit 1', copy]])
     expect(await exec('here', command!, { cwd })).not.toHaveProperty('hint')
 })
