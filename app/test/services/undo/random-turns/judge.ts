@@ -247,6 +247,8 @@ export function judge({ moments, outcome, byCommands, isKilled, hasLaterWork }: 
       if (!isSame && !isAside && !wasWritten && !changesWithTurn(path))
         faults.push(`${path} is not the turn's, and was changed`)
     } else if (is !== was) {
+      const onlyModeChanged = was?.slice(4) === left?.slice(4)
+      if (onlyModeChanged && is?.slice(0, 3) === was?.slice(0, 3)) continue // it is back, and the user's later text stays
       if (!isSettled(path, isNamed) && !(admitsCommands && byCommands.has(path)))
         faults.push(`${path} is not undone, and not named`)
       // Naming is for what can't be done.
