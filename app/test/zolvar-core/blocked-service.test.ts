@@ -5,14 +5,17 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { askModel } from '../../src/zolvar-core/llm/request.ts'
 import { listen } from '../fixtures/network/listen.ts'
 
-test.each<[string, (hello: Socket) => void]>([
+test.each<[string, (hello: Socket) => void, url?: string]>([
   ['drops its packets', () => vi.advanceTimersByTime(15_000)],
   ['cuts it off', (hello) => hello.resetAndDestroy()],
-])('a network that %s is named soon, with the way out', async (_what, block) => {
+  ['drops those of a proxy', () => vi.advanceTimersByTime(15_000), 'https://model.example/v1'],
+])('a network that %s is named soon, with the way out', async (_what, block, remote) => {
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   const server = createServer()
   onTestFinished(() => void server.close())
-  const url = `https://127.0.0.1:${await listen(server)}/v1`
+  const place = `127.0.0.1:${await listen(server)}`
+  vi.stubEnv('https_proxy', place)
+  const url = remote ?? `https://${place}/v1`
   const signal = new AbortController().signal
   const answer = askModel({ url, headers: undefined, body: {}, stream: true, signal, onPiece() {} })
   answer.catch(() => {}) // it is looked at below

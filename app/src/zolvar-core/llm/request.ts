@@ -127,7 +127,11 @@ export function post<T>(call: HttpCall, reader: ResponseReader<T>): Promise<T> {
     request = sent
     let answered = false
     let isConnected = false
-    const giveUp = () => sent.destroy(codedError('ETIMEDOUT', `${CONNECT_TIMEOUT_MS / 1000} 秒内没有连上`))
+    // Destroyed alone, the request would go on waiting for a proxy that reaches the service no better.
+    const giveUp = () => {
+      const error = codedError('ETIMEDOUT', `${CONNECT_TIMEOUT_MS / 1000} 秒内没有连上`)
+      fail(transportFailure(error, target, false))
+    }
     const connectTimer = setTimeout(giveUp, CONNECT_TIMEOUT_MS).unref()
     const onConnected = () => {
       isConnected = true
