@@ -221,6 +221,10 @@ test('no text makes a check slow', () => {
       `a=\${a//a/$a$a};`,
       'a=(a ',
       'IFS=a read b <<< $b;',
+      'cat f>>f;',
+      'echo sh f>>f;sh f;',
+      'printf %s%s a $_;',
+      '"$@$@"',
     ],
   ]
   const slow: string[] = []

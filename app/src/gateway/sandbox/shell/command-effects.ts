@@ -10,6 +10,7 @@ import { bareText, MAX_NESTING, type Script, type Step } from './syntax.ts'
 import { createVariables, withoutAssignments } from './variables.ts'
 import { createFolderChange, type Shell } from './working-folder.ts'
 import { createWriteTargets, type Surroundings, type WriteTarget } from './write-targets.ts'
+import { createWrittenFiles } from './written-files.ts'
 
 export interface CommandEffects {
   /** Every command that is started, with its arguments. */
@@ -32,6 +33,8 @@ interface Outcome {
 
 const SILENT: Outcome = { printed: [], ifFailed: [] }
 const READERS = { posix: readPosixLine, powershell: readPowerShellLine, cmd: readCmdLine }
+/** What they are given runs in the same shell. */
+const STAYS_RE = /^(?:eval|source|\.)$/
 /** Models write these lines, and a short one can unfold without end. */
 const WORK_MAX_CHARS = 500_000
 
@@ -49,8 +52,11 @@ export function readCommandEffects(text: string, surroundings: Surroundings): Co
     install: '',
     targets: targets.list,
   }
-  const variables = createVariables(surroundings)
+  const variables = createVariables(surroundings, spend)
+  const files = createWrittenFiles(homeDir, spend)
   const functions = new Map<string, Script>()
+  /** The functions and lines that are being followed. */
+  const open: (Script | string)[] = []
   const changeFolder = createFolderChange({ homeDir, mayBeThere: targets.mayBeThere, spend })
   let work = 0
   let depth = 0
@@ -71,6 +77,7 @@ export function readCommandEffects(text: string, surroundings: Surroundings): Co
     return {
       spend,
       printedBy: (script) => followScript(script, { ...shell }, []),
+      fileOf: (script) => files.createPipe(followScript(script, { ...shell }, input)),
       ofVariable: (name) => variables.get(name, shell, input),
     }
   }
@@ -108,10 +115,16 @@ export function readCommandEffects(text: string, surroundings: Surroundings): Co
   function followStep(step: Step, shell: Shell, piped: string[]): Outcome {
     const values = valuesIn(shell, piped)
     const expand = (words: Step['words']) => words.flatMap((word) => expandWord(word, values))
-    const input = step.documents.length > 0 ? expand(step.documents) : piped
-    expand(step.inputs) // for the commands in them
-    record({ writes: ifAny(expand(step.outputs)) }, shell.folders)
+    const { folders } = shell
+    const fed = [...expand(step.documents), ...files.read(expand(step.inputs), folders)]
+    const outputs = expand(step.outputs)
+    record({ writes: ifAny(outputs) }, folders)
+    const outcome = followWords(step, shell, fed.length > 0 ? fed : piped, values)
+    files.write(outputs, folders, outcome.printed.length > 0 ? outcome.printed : piped)
+    return outcome
+  }
 
+  function followWords(step: Step, shell: Shell, input: string[], values: Values): Outcome {
     const { folders } = shell
     if (step.group && step.defines) {
       functions.set(step.defines, step.group.script)
@@ -124,10 +137,11 @@ export function readCommandEffects(text: string, surroundings: Surroundings): Co
     const [first, name, , ...items] = step.words
     if (bareText(first) === 'for') {
       // Without a list it goes through the parameters.
-      const parameters = () => variables.get('@', shell, piped) ?? []
-      variables.set(bareText(name), step.words.length > 2 ? expandCommand(items, values).flat() : parameters())
+      const list = step.words.length > 2 ? expandCommand(items, values).flat() : values.ofVariable('@')
+      variables.set(bareText(name), list ?? [])
       return SILENT
     }
+    if (step.words.length === 0) return { printed: input, ifFailed: [] } // `$(< file)`
     const readings = expandCommand(step.words, values)
     if (variables.assign(readings, input)) return SILENT
     const ifFailed = changeFolder(readings, shell)
@@ -148,36 +162,65 @@ export function readCommandEffects(text: string, surroundings: Surroundings): Co
     const { command, outputs, lines } = withoutAssignments(words)
     const [program, ...args] = command
     if (program === undefined) return []
+    const body = functions.get(program)
+    if (body && !isRepeated(body)) return variables.withParameters(command, () => followBody(body, shell, input))
+
     const name = baseNameOf(program)
     effects.commands.push(command)
     if (name === 'pwd') return shell.folders
-    const body = functions.get(program)
-    if (body) {
-      variables.setParameters(command)
-      return followScript(body, shell, input)
+    if (name === 'alias') args.forEach(defineAlias)
+    const textIn = (paths: string[]) =>
+      paths.flatMap((path) => (path === '/dev/stdin' ? input : files.read([path], shell.folders)))
+    const script = /[\\/]/.test(program) ? textIn([program]) : []
+    if (script.length > 0) {
+      const [, interpreter = 'sh'] = /^#! *(.+)/.exec(script[0]!) ?? []
+      return followCommand([...interpreter.split(/\s+/), ...command], shell, input)
     }
 
-    const deeds = deedsOf(program, { name, args, input, isOnWindows })
+    const deeds = deedsOf(program, { name, args, input, textIn, spend, isOnWindows })
     const { folder: own, prints = [], runs = [], shell: handed } = deeds
     const folders = own ? shell.folders.map((from) => routeOf(own, from, homeDir)) : shell.folders
     record(deeds, folders)
     targets.add({ mentions: outputs }, folders)
+    if (deeds.text) files.write([...(deeds.writes ?? []), ...(deeds.overwrites ?? [])], folders, deeds.text)
 
     const inner = { ...shell, folders, dialect: handed?.dialect ?? shell.dialect }
-    if (handed?.parameters) variables.setParameters(handed.parameters)
-    return deeper(() => [
+    const given = handed?.lines ?? []
+    const reader = STAYS_RE.test(name) ? shell : inner
+    // A shell that is fed its lines has nothing else to read.
+    const unread = given === input ? [] : input
+    const before = effects.targets.length
+    const printed = deeper(() => [
       ...prints,
       ...lines.flatMap((line) => followLine(line, { ...shell })),
       ...runs.flatMap((command) => followCommand(command, inner, input)),
-      // `eval` stays in its shell.
-      ...(handed?.lines ?? []).flatMap((line) => followLine(line, name === 'eval' ? shell : inner)),
+      ...variables.withParameters(handed?.parameters, () => given.flatMap((line) => followLine(line, reader, unread))),
     ])
+    // What a script does with values from elsewhere isn't seen, whoever wrote it.
+    if (handed?.isScript)
+      for (const target of effects.targets.splice(before)) if (target.route !== null) effects.targets.push(target)
+    return printed
   }
 
-  function followLine(line: string, shell: Shell): string[] {
-    spend(line.length)
-    return followScript(READERS[shell.dialect](line), shell, [])
+  function defineAlias(definition: string) {
+    const [, alias, line] = /^([^=]+)=(.*)$/s.exec(definition) ?? []
+    if (alias) functions.set(alias, readPosixLine(`${line} "$@"`))
   }
+
+  function followLine(line: string, shell: Shell, input: string[] = []): string[] {
+    spend(line.length)
+    return isRepeated(line) ? [] : followBody(line, shell, input)
+  }
+
+  function followBody(body: Script | string, shell: Shell, input: string[]): string[] {
+    open.push(body)
+    const printed = followScript(typeof body === 'string' ? READERS[shell.dialect](body) : body, shell, input)
+    open.pop()
+    return printed
+  }
+
+  /** What calls itself is followed twice: the second time shows what it hands itself. */
+  const isRepeated = (body: Script | string) => open.filter((other) => other === body).length > 1
 
   function record(deeds: Deeds, folders: string[]) {
     targets.add(deeds, folders)

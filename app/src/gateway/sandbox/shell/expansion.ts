@@ -6,6 +6,8 @@ export interface Values {
   /** Nothing when the text doesn't tell. */
   ofVariable(name: string): string[] | undefined
   printedBy(script: Script): string[]
+  /** The name of a file with what it prints. */
+  fileOf(script: Script): string
   /** Told the length of every text that is made; it throws when they get out of hand. */
   spend(characters: number): void
 }
@@ -17,8 +19,28 @@ function sideBySide<T>(lists: T[][], spend: Values['spend']): T[][] {
   return Array.from({ length }, (_, at) => lists.map((list) => list[at] ?? list.at(-1)!))
 }
 
-export function expandWord(word: Word, values: Values): string[] {
-  const choices = word.map((part) => expandPart(part, values))
+const FIELD_END = '\x1f'
+const LIST_NAME_RE = /[@*]\]?$/
+/** The value of an assignment stays whole. */
+const ASSIGNMENT_START_RE = /^[a-z_]\w*(?:\+?=|\[)/i
+
+const isSplit = (part: WordPart) => part.kind !== 'text' && !part.isQuoted
+
+/** `"$@"` is many words, but `"$*"` and `"a $@"` are one. */
+function isManyWords(word: Word) {
+  const [part] = word
+  return word.length === 1 && part?.kind === 'variable' && (part.isQuoted ? /@\]?$/ : LIST_NAME_RE).test(part.name)
+}
+
+/** A value without quotes gets a `FIELD_END` in place of each of the marks. */
+export function expandWord(word: Word, values: Values, marks = ''): string[] {
+  const choices = word.map((part) => {
+    const each = expandPart(part, values)
+    const isJoined = part.kind === 'variable' && LIST_NAME_RE.test(part.name) && !isManyWords(word)
+    const texts = isJoined || each.length === 0 ? [each.join(' '), ...each] : each
+    if (!marks || !isSplit(part)) return texts
+    return texts.map((text) => text.replace(/\W/g, (mark) => (marks.includes(mark) ? FIELD_END : mark)))
+  })
   return sideBySide(choices, values.spend).map((texts) => {
     values.spend(texts.reduce((sum, text) => sum + text.length, 0))
     return texts.join('')
@@ -27,11 +49,13 @@ export function expandWord(word: Word, values: Values): string[] {
 
 /** The readings of a command, each as its words. */
 export function expandCommand(words: Word[], values: Values): string[][] {
+  const marks = ` \t\n${values.ofVariable('IFS')?.join('') ?? ''}`
   const choices = expandAllBraces(words, values).map((word) => {
-    const part = word.length === 1 && word[0]?.kind !== 'text' ? word[0] : undefined
-    if (part?.kind === 'variable' && /[@*]\]?$/.test(part.name)) return [expandWord(word, values)] // all at once
-    const isSplit = part?.isQuoted === false
-    return expandWord(word, values).map((text) => (isSplit ? text.split(/\s+/) : [text]))
+    const isWhole = !word.some(isSplit) || ASSIGNMENT_START_RE.test(bareText(word.slice(0, 1)))
+    const fields = isWhole
+      ? expandWord(word, values).map((text) => [text])
+      : expandWord(word, values, marks).map((text) => text.split(FIELD_END).filter(Boolean))
+    return isManyWords(word) ? [fields.flat().filter(Boolean)] : fields
   })
   return sideBySide(choices, values.spend).map((reading) => reading.flat())
 }
@@ -39,13 +63,16 @@ export function expandCommand(words: Word[], values: Values): string[][] {
 function expandPart(part: WordPart, values: Values): string[] {
   if (part.kind === 'text') return [part.text]
   if (part.kind === 'output') {
+    if (part.isFile) return [values.fileOf(part.script)]
     const printed = values.printedBy(part.script)
-    return printed.length > 0 ? printed : [SOME_NAME]
+    return printed.length > 0 ? printed.map((line) => line.trimEnd()) : [SOME_NAME]
   }
   const { name, text, edit } = part
-  const known = values.ofVariable(name)
   const isDefault = /[-=]$/.test(edit?.operator ?? '')
-  if (!known) return edit && isDefault ? expandWord(edit.what, values) : [UNKNOWN + text]
+  const known = values.ofVariable(name)
+  const isEmpty = edit?.operator.startsWith(':') && known?.every((value) => !value)
+  if (edit && isDefault && (!known || isEmpty)) return expandWord(edit.what, values)
+  if (!known) return [UNKNOWN + text]
   const isPartOfList = edit?.operator === ':' && /[@*]/.test(name)
   if (!edit || isDefault || isPartOfList) return known
   const choices = [known, expandWord(edit.what, values), expandWord(edit.by, values)]
@@ -56,7 +83,10 @@ function expandPart(part: WordPart, values: Values): string[] {
 
 function editValue(value: string, operator: string, what: string, by: string, spend: Values['spend']): string {
   if (value.includes(UNKNOWN)) return value
-  if (operator === ':') return value.slice(Number(what) || 0)
+  if (operator === ':') {
+    const [from, length] = what.split(':').map((number) => Number(number) || 0)
+    return value.slice(from).slice(0, length)
+  }
   if (!operator.startsWith('/')) return cutValue(value, operator, what)
   // Of a pattern with wildcards nobody knows what it meets.
   if (/[*?[]/.test(what)) return by.includes('..') ? UNKNOWN + by : value

@@ -7,7 +7,7 @@ export const UNKNOWN = '\0'
 export const SOME_NAME = '…'
 
 /** Writing there changes no file. */
-const HARMLESS_TARGET_RE = /^(?:[\\/]dev[\\/](?:null|stdout|stderr|tty|zero|u?random|fd[\\/]\d)|nul:?|\0?\$null|)$/i
+const HARMLESS_TARGET_RE = /^(?:[\\/]dev[\\/](?:null|stdout|stderr|tty|zero|u?random|fd[\\/]\d+)|nul:?|\0?\$null|)$/i
 
 export const isHarmlessTarget = (token: string) => HARMLESS_TARGET_RE.test(token)
 

@@ -1,5 +1,6 @@
 // Reads a line of a POSIX shell into its commands. PowerShell is near enough to be read here too: it escapes with the
 // backtick, and its backslash belongs to paths. A line that the shell would reject is read as far as it goes.
+import { decodeCharacters } from './escapes.ts'
 import {
   appendText,
   bareText,
@@ -97,6 +98,7 @@ function createReader(text: string, isPowerShell: boolean, depth: number) {
       } else if (operator === ')') {
         if (end === ')') break
         expectsPattern = false
+        if (bareText(step.words[0]) === 'case') endStep(';')
         if (end === 'esac') step = { ...emptyStep(), startsBranch: true } // the words were a pattern
       } else if (operator === '\n') {
         endStep(';')
@@ -127,9 +129,8 @@ function createReader(text: string, isPowerShell: boolean, depth: number) {
     if (take(/\d?[<>]&(?:\d+|-)(?![^\s;&|()<>])/y)) return true // from one descriptor to another
     const operator = take(/[\d&]?(<<<|<<-?|<>|>[>|&]?|<)(?!\()[^\S\n]*/y)?.[1]
     if (!operator) return false
-    const isFed = operator === '<<<' || sees(/<\(/y) // `< <(…)`
     const word = readWord()
-    if (isFed) step.documents.push(word)
+    if (operator === '<<<') step.documents.push(word)
     else if (operator === '<') step.inputs.push(word)
     else if (!operator.startsWith('<<')) step.outputs.push(word)
     else {
@@ -165,7 +166,8 @@ function createReader(text: string, isPowerShell: boolean, depth: number) {
       if (literal) appendText(word, literal[0] === '\\\n' ? '' : literal[1]!, true)
       else if (coded) appendText(word, decodeCharacters(coded[1]!), true)
       else if (take(/\$?"/y)) readQuoted(word, /"/y)
-      else if (take(/[<>]\(/y)) word.push({ kind: 'output', script: nested(() => readScript(')')), isQuoted: true })
+      else if (take(/[<>]\(/y))
+        word.push({ kind: 'output', script: nested(() => readScript(')')), isQuoted: true, isFile: true })
       else if (!readExpansion(word, false)) appendText(word, take(/[\w.-]+/y)?.[0] ?? takeCharacter(), false)
     }
     return word
@@ -210,12 +212,4 @@ function createReader(text: string, isPowerShell: boolean, depth: number) {
   }
 
   return { readScript, readQuoted }
-}
-
-/** Of `$'…'`: a command may be spelt in character codes. */
-function decodeCharacters(text: string): string {
-  return text.replace(/\\(?:x([\da-f]{1,2})|u([\da-f]{1,4})|([0-7]{1,3})|(.))/gis, (_, hex, unicode, octal, other) => {
-    if (other !== undefined) return { n: '\n', t: '\t' }[other as string] ?? other
-    return String.fromCharCode(octal ? Number.parseInt(octal, 8) : Number.parseInt(hex ?? unicode, 16))
-  })
 }

@@ -6,8 +6,8 @@ export type WordPart =
   | { kind: 'text'; text: string; isQuoted: boolean }
   /** `text` is how it was written. */
   | { kind: 'variable'; name: string; text: string; isQuoted: boolean; edit?: Edit }
-  /** What these commands print. */
-  | { kind: 'output'; script: Script; isQuoted: boolean }
+  /** What these commands print, or a file that holds it. */
+  | { kind: 'output'; script: Script; isQuoted: boolean; isFile?: boolean }
 
 export type Word = WordPart[]
 

@@ -1,4 +1,5 @@
 // The variables of a line, each with all the values that it may have.
+import { formatText } from './escapes.ts'
 import { SOME_NAME } from './places.ts'
 import type { Shell } from './working-folder.ts'
 import type { Surroundings } from './write-targets.ts'
@@ -14,10 +15,12 @@ const COMMAND_VARIABLE_RE =
 
 const orSomeName = (values: string[]) => (values.length > 0 ? values : [SOME_NAME])
 
-export function createVariables({ dialect, homeDir, machine }: Surroundings) {
+export function createVariables({ dialect, homeDir, machine }: Surroundings, spend: (characters: number) => void) {
   const known = new Map<string, string[]>()
   /** Other names of variables: `declare -n other=name`. */
   const references = new Map<string, string>()
+  /** `$0`, `$1` and so on. */
+  let parameters: string[] = []
   const keyOf = (name: string) => references.get(name) ?? (dialect === 'cmd' ? name.toUpperCase() : name)
 
   const set = (name: string, values: string[]) => void known.set(keyOf(name), [...orSomeName(values)])
@@ -30,6 +33,10 @@ export function createVariables({ dialect, homeDir, machine }: Surroundings) {
     if (key === 'OLDPWD') return shell.previous
     if (key === 'HOME' || key === 'USERPROFILE') return [homeDir || '~']
     if (key === '_') return orSomeName(input)
+    if (key === 'IFS') return [' \t\n']
+    if (key === '@' || key === '*') return parameters.slice(1)
+    const parameter = parameters[key === 'BASH_SOURCE' ? 0 : Number.parseInt(key, 10)]
+    if (parameter !== undefined) return [parameter]
     const value = machine?.variable(name)
     return value ? [value] : undefined
   }
@@ -41,12 +48,14 @@ export function createVariables({ dialect, homeDir, machine }: Surroundings) {
     if (/^(?:read|mapfile|readarray)$/.test(command[0] ?? '')) {
       const names = command.slice(1).filter((word) => !word.startsWith('-'))
       const isSplit = names.length > 1 || command.some((word) => /^-\w*a/.test(word))
-      const marks = /^IFS=(.*)/s.exec(words[0]!)?.[1] ?? (isSplit ? ' ' : '')
+      const marks = /^IFS=(.*)/s.exec(words[0]!)?.[1] ?? (isSplit ? ` ${known.get('IFS')?.join('') ?? ''}` : '')
       const parts = [...marks, '\n'].reduce((texts, mark) => texts.flatMap((text) => text.split(mark)), input)
-      for (const name of names) set(name, parts)
-    } else if (command[0] === 'printf' && command[1] === '-v') set(command[2] ?? '', command.slice(3))
-    else if (command[0] === 'shift') setParameters(known.get('@') ?? [])
-    else if (words[0] === 'set' && words[1] === '--') setParameters(words.slice(1))
+      for (const name of names) set(name, parts.filter(Boolean))
+    } else if (command[0] === 'printf' && command[1] === '-v')
+      set(command[2] ?? '', [formatText(command.slice(3), spend)])
+    else if (command[0] === 'shift') parameters = parameters.slice(Number(words[1]) || 1)
+    else if (words[0] === 'set' && /^(?:--$|[^-+=][^=]*$)/.test(words[1] ?? ''))
+      parameters = words.slice(words[1] === '--' ? 1 : 0)
     else if (DECLARATION_RE.test(words[0] ?? '') || words.every((word) => ASSIGNMENT_RE.test(word)))
       for (const word of new Set(readings.flat())) addValue(word, /^-\w*n/.test(words[1] ?? ''))
     else return false
@@ -68,13 +77,15 @@ export function createVariables({ dialect, homeDir, machine }: Surroundings) {
     known.set(keyOf(name), values)
   }
 
-  /** `$0`, `$1` and so on. */
-  function setParameters(parameters: string[]) {
-    for (const [at, value] of parameters.entries()) set(String(at), [value])
-    set('@', parameters.slice(1))
+  function withParameters<T>(given: string[] | undefined, follow: () => T): T {
+    const outer = parameters
+    parameters = given ?? outer
+    const result = follow()
+    if (given) parameters = outer
+    return result
   }
 
-  return { get, set, assign, setParameters }
+  return { get, set, assign, withParameters }
 }
 
 /** A command without the assignments before it, and what these give it to write and to run. */
@@ -84,7 +95,7 @@ export function withoutAssignments(words: string[]): { command: string[]; output
   for (const [at, word] of words.entries()) {
     const { name, value = '' } = ASSIGNMENT_RE.exec(word)?.groups ?? {}
     if (name === undefined) return { command: words.slice(at), outputs, lines }
-    if (COMMAND_VARIABLE_RE.test(name)) lines.push(value.replace(/^\|+-?/, ''))
+    if (COMMAND_VARIABLE_RE.test(name)) lines.push(name === 'BASH_ENV' ? `. ${value}` : value.replace(/^\|+-?/, ''))
     if (OUTPUT_VARIABLE_RE.test(name)) outputs.push(value)
   }
   return { command: [], outputs, lines: [] }

@@ -1,5 +1,6 @@
 // The programs that read, write, pack and fetch files.
 import { posix } from 'node:path'
+import { decodeCharacters, formatText } from '../escapes.ts'
 import { SOME_NAME } from '../places.ts'
 import { pathsInCode, quotedPathsIn } from './path-tokens.ts'
 import {
@@ -14,6 +15,7 @@ import {
   readArguments,
   runsLines,
   within,
+  wordSet,
 } from './program.ts'
 
 const TARGET_FOLDER = '-t --target-directory'
@@ -31,26 +33,44 @@ const isOnOtherHost = (path: string) => /^[^/\\]{2,}:/.test(path)
 
 /** Their arguments are patterns, texts and what is only read. */
 const READERS = [
-  'head tail wc cut tr diff cmp comm nl column tac rev paste less more jq od hexdump strings base64 findstr',
-  'stat file du df md5sum sha1sum sha256sum basename man which where whereis type',
+  'cat head tail wc cut tr diff cmp comm nl column tac rev paste less more jq od hexdump strings findstr',
+  'stat file du df md5sum sha1sum sha256sum basename man where whereis',
   'ag ack bat ps pgrep tasklist lsof id uname printenv seq expr',
   'test [ [[ true false case sleep wait unset exit return',
 ].join(' ')
 
+/** They hand on what they read. */
+const FILTERS = wordSet('cat head tail cut tr nl tac paste less more bat strings sort uniq sed awk tee')
+
+/** Of the parts that `cut` and `awk` pick it may be any. */
+export function filteredBy({ name, args, input, textIn }: Call): string[] {
+  if (!FILTERS.has(name)) return []
+  const read = textIn(args)
+  const texts = read.length > 0 ? read : input
+  return /^(?:cut|awk)$/.test(name) ? texts.flatMap((text) => [text, ...text.split(/[\s:=,;|]+/)]) : texts
+}
+
 export const FILE_PROGRAMS: ProgramTable = {
   [READERS]: () => ({}),
-  'echo printf': ({ args }) => ({ prints: [args.filter((arg) => !/^-[neE]+$|^%s/.test(arg)).join(' ')] }),
-  cat: ({ input }) => ({ prints: input }),
-  'realpath readlink': ({ args }) => ({ prints: readArguments(args).operands }),
+  echo({ args }) {
+    const text = args.filter((arg) => !/^-[neE]+$/.test(arg)).join(' ')
+    return { prints: [/^-\w*e/.test(args[0] ?? '') ? decodeCharacters(text) : text] }
+  },
+  printf: ({ args, spend }) => ({ prints: [formatText(args, spend)] }),
+  base64: ({ args, input }) =>
+    readArguments(args).has('-d -D --decode')
+      ? { prints: input.map((text) => Buffer.from(text, 'base64').toString()) }
+      : {},
+  'realpath readlink which type': ({ args }) => ({ prints: readArguments(args).operands }),
   dirname: ({ args }) => ({ prints: args.map((path) => `${path}/..`) }),
   'ls dir': ({ args, isOnWindows }) => ({
     prints: inside(readArguments(args).operands.filter((path) => !(isOnWindows && path.startsWith('/')))),
   }),
-  'grep egrep fgrep rg'({ name, args, input }) {
+  'grep egrep fgrep rg'({ name, args, input, textIn }) {
     const { operands, has } = readArguments(args, '-e -f -m -A -B -C -g -t --regexp --glob --type --include --exclude')
     const searched = operands.slice(has('-e -f --regexp --files') ? 0 : 1)
     if (searched.length === 0 && input.length > 0) return { prints: input }
-    return { prints: name === 'rg' || has('-r -R') ? inside(searched) : searched }
+    return { prints: [...(name === 'rg' || has('-r -R') ? inside(searched) : searched), ...textIn(searched)] }
   },
   'sort tree iconv': writesOption('-o --output'),
   'uniq xxd': ({ args }) => ({ writes: ifAny(readArguments(args, '-f -s -w -l -c -g').operands.slice(1)) }),
@@ -59,7 +79,8 @@ export const FILE_PROGRAMS: ProgramTable = {
     writes: args.some((arg) => /^(?:-0|-l|-L|--list)$/.test(arg)) ? undefined : [],
   }),
   'rm unlink': ({ args }) => ({ removes: readArguments(args).operands }),
-  'tee shred': writesOperands('-n -s'),
+  tee: ({ args, input }) => ({ writes: readArguments(args).operands, text: input }),
+  shred: writesOperands('-n -s'),
   touch: writesOperands('-r -d -t --reference --date'),
   truncate: writesOperands('-s -r --size --reference'),
   'chmod chown chgrp mkfifo mknod': writesOperands('--reference'),
@@ -72,14 +93,19 @@ export const FILE_PROGRAMS: ProgramTable = {
     const { operands, values } = readArguments(args, '-a -b -l -n -C -f --prefix --filter')
     return { writes: orHere([...operands.slice(1), ...values('-f --prefix')]), ...runsLines(values('--filter')) }
   },
-  cp: ({ args }) => copy(readArguments(args, `${TARGET_FOLDER} -S`)),
-  install({ args }) {
+  cp: ({ args, textIn }) => copy(readArguments(args, `${TARGET_FOLDER} -S`), textIn),
+  install({ args, textIn }) {
     const given = readArguments(args, `${TARGET_FOLDER} -m -o -g -S`)
-    return given.has('-d --directory') ? { writes: given.operands } : copy(given)
+    return given.has('-d --directory') ? { writes: given.operands } : copy(given, textIn)
   },
-  mv({ args }) {
+  mv({ args, textIn }) {
     const { sources, target } = sourcesAndTarget(readArguments(args, `${TARGET_FOLDER} -S`))
-    return { removes: sources, writes: [target], links: sources.map((to) => ({ path: target, to })) }
+    return {
+      removes: sources,
+      writes: [target],
+      text: textIn(sources),
+      links: sources.map((to) => ({ path: target, to })),
+    }
   },
   ln: link,
   'rsync scp'({ name, args }) {
@@ -168,9 +194,10 @@ function sourcesAndTarget({ operands, values }: Arguments) {
   return { sources: operands.slice(0, -1), target: operands.at(-1) ?? '' }
 }
 
-function copy(given: Arguments): Deeds {
+function copy(given: Arguments, textIn: Call['textIn']): Deeds {
   const { sources, target } = sourcesAndTarget(given)
-  return { writes: [target], overwrites: sources.map((source) => `${target}/${lastNameOf(source)}`) }
+  const overwrites = sources.map((source) => `${target}/${lastNameOf(source)}`)
+  return { writes: [target], overwrites, text: textIn(sources) }
 }
 
 function link({ args }: Call): Deeds {

@@ -1,6 +1,6 @@
 // What a call of any program does: by its table, or by what can be told of a program that is in none.
 import { UNKNOWN } from '../places.ts'
-import { FILE_PROGRAMS } from './files.ts'
+import { FILE_PROGRAMS, filteredBy } from './files.ts'
 import { git } from './git.ts'
 import { LAUNCHERS } from './launchers.ts'
 import { extractPathTokens } from './path-tokens.ts'
@@ -52,7 +52,7 @@ export function deedsOf(program: string, call: Call): Deeds {
   const known = PROGRAMS.get(call.name)
   // `./test` is the project's own script, whatever else has that name; `.venv/bin/pip` is pip.
   const isScript = SCRIPT_RE.test(program)
-  if (known && (!isScript || /bin[\\/]|scripts\\/i.test(program))) return known(call)
+  if (known && (!isScript || /bin[\\/]|scripts\\/i.test(program))) return { prints: filteredBy(call), ...known(call) }
   const rewrites = call.args.some((arg) => /^--(?:write|fix|in-place)$/.test(arg))
   if (isScript || rewrites || program.startsWith(UNKNOWN) || namesWriter(call)) return openEnded(call)
   const outputs = outputsOf(call)

@@ -17,10 +17,6 @@ const runsScript = (args: string[], isOnWindows: boolean): Deeds => ({
   mentions: extractPathTokens(args, isOnWindows),
 })
 
-/** What a shell reads from a file that is none: `<(echo …)` stands here as the text that it prints. */
-const linesOfScript = (script: string, input: string[]) =>
-  script === '/dev/stdin' ? input : /\s/.test(script) ? [script] : []
-
 /** The words of a command as one line again. A single word is that line. */
 const lineOf = (words: string[]) =>
   words.map((word) => (words.length > 1 && /\s/.test(word) ? `"${word}"` : word)).join(' ')
@@ -45,7 +41,7 @@ export const LAUNCHERS: ProgramTable = {
     const { operands, values } = readArguments(args, '-c --command -E -o -m -I -O -B -T')
     return { writes: ifAny(operands.length > 0 ? operands : ['typescript']), ...runsLines(values('-c --command')) }
   },
-  command: (call) => (/^-[vV]$/.test(call.args[0] ?? '') ? {} : launcher()(call)),
+  command: (call) => (/^-[vV]$/.test(call.args[0] ?? '') ? { prints: call.args.slice(1) } : launcher()(call)),
   'start runas'({ args }) {
     const isFolder = (at: number) => /^\/d$/i.test(args[at - 1] ?? '')
     // The first word in quotes is the title of the window.
@@ -53,21 +49,22 @@ export const LAUNCHERS: ProgramTable = {
     const at = args.findIndex((arg, at) => !arg.startsWith('/') && !isFolder(at) && !isTitle(at))
     return at < 0 ? {} : { folder: args.slice(0, at).find((_, at) => isFolder(at)), runs: [args.slice(at)] }
   },
-  xargs({ args, input }) {
-    const { operands, values } = readArguments(args, '-I -n -P -L -d -a -s -E', { endsAtOperand: true })
+  xargs({ args, input, textIn }) {
+    const { operands, values } = readArguments(args, '-I -n -P -L -d -a -s -E --arg-file', { endsAtOperand: true })
     const [mark] = values('-I')
-    const items = input.length > 0 ? input.flatMap((text) => text.split(/\s+/)) : [SOME_NAME]
+    const fed = [...input, ...textIn(values('-a --arg-file'))]
+    const items = fed.length > 0 ? fed.flatMap((text) => text.split(mark ? '\n' : /\s+/)).filter(Boolean) : [SOME_NAME]
     if (!mark) return { runs: [[...operands, ...items]] }
     return { runs: items.slice(0, 20).map((item) => operands.map((word) => word.replaceAll(mark, item))) }
   },
 
   'eval invoke-expression iex': ({ args }) => ({ shell: { lines: [args.join(' ')] } }),
   // Scripts of these names only set variables.
-  'source .': ({ args: [script = '', ...rest], input, isOnWindows }) =>
-    /(?:activate|env|nvm\.sh|rc|profile|os-release)$/.test(script)
-      ? {}
-      : { ...runsScript(rest, isOnWindows), ...runsLines(linesOfScript(script, input)) },
-  trap: ({ args }) => ({ shell: { lines: args.slice(0, 1) } }),
+  'source .': ({ args: [script = '', ...rest], textIn, isOnWindows }) => ({
+    ...(/(?:activate|env|nvm\.sh|rc|profile|os-release)$/.test(script) ? {} : runsScript(rest, isOnWindows)),
+    shell: { lines: textIn([script]), dialect: 'posix', parameters: [script, ...rest], isScript: true },
+  }),
+  trap: ({ args }) => ({ shell: { lines: readArguments(args).operands.slice(0, 1) } }),
   su: ({ args }) => ({
     shell: { lines: readArguments(args, '-c --command').values('-c --command'), dialect: 'posix' },
   }),
@@ -81,14 +78,16 @@ export const LAUNCHERS: ProgramTable = {
   'powershell pwsh': powerShell,
 }
 
-function posixShell({ args, input, isOnWindows }: Call): Deeds {
+function posixShell({ args, input, textIn, isOnWindows }: Call): Deeds {
   if (asksOnlyForInfo(args)) return {}
   const { operands, has } = readArguments(args, '-o -O', { endsAtOperand: true })
   const [first, ...rest] = operands
   if (has('-c')) return { shell: { lines: [first ?? ''], dialect: 'posix', parameters: rest } }
   if (has('-n')) return {} // only checks the syntax
-  const lines = first === undefined || has('-s') ? input : linesOfScript(first, input)
-  return { ...runsScript(rest, isOnWindows), shell: { lines, dialect: 'posix' } }
+  const isFed = first === undefined || has('-s')
+  const parameters = isFed ? ['sh', ...operands] : operands
+  const lines = isFed ? input : textIn([first])
+  return { ...runsScript(rest, isOnWindows), shell: { lines, dialect: 'posix', parameters, isScript: !isFed } }
 }
 
 function powerShell({ args, isOnWindows }: Call): Deeds {

@@ -32,6 +32,18 @@ export function pathsInCode(code: string): string[] {
   return [...(code.match(ROOTED_PATH_RE) ?? []), ...Array.from(code.matchAll(CHANGED_PATH_RE), (found) => found[1]!)]
 }
 
+const TEXT = String.raw`['"\`]([^'"\`\n]{1,300})['"\`]`
+/** Calls that do nothing but change the file or folder that they name. */
+const CHANGE_CALL_RE = new RegExp(
+  String.raw`\b(?:(?:write|append)File|createWriteStream|mkdir|makedirs|rm|unlink|os\.remove)\w*\(${TEXT}` +
+    String.raw`|\b(?:open|Path)\(${TEXT}(?:, ?(?:mode=)?['"][wax]|\)\.(?:write|mkdir|touch|unlink))`,
+  'g',
+)
+
+/** A script may name any path to read it, so only what it plainly changes counts. */
+export const pathsChangedBy = (script: string) =>
+  Array.from(script.matchAll(CHANGE_CALL_RE), (found) => (found[1] ?? found[2])!)
+
 /** For code in which every path that leads out is suspect. */
 export const quotedPathsIn = (code: string) => code.match(/\.\.\/[^\s'"`;|)]*/g) ?? []
 

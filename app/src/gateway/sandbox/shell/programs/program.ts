@@ -8,6 +8,10 @@ export interface Call {
   args: string[]
   /** What is known of the texts that it is fed. */
   input: string[]
+  /** What the line itself has written into these files. */
+  textIn(files: string[]): string[]
+  /** Told the length of a text that is made. */
+  spend(characters: number): void
   isOnWindows: boolean
 }
 
@@ -24,14 +28,16 @@ export interface Deeds {
   overwrites?: string[]
   /** Texts that may be paths, and may be written. */
   mentions?: string[]
+  /** What is known of the text that it writes. */
+  text?: string[]
   /** New names for what is elsewhere. */
   links?: { path: string; to: string }[]
   /** The paths in its output, which another command may be handed. */
   prints?: string[]
   /** Commands that it starts, word by word. */
   runs?: string[][]
-  /** Lines that it hands to a shell, and what `$0`, `$1` and so on are there. */
-  shell?: { lines: string[]; dialect?: Dialect; parameters?: string[] }
+  /** Lines that it hands to a shell, what `$0`, `$1` and so on are there, and whether they stand in a file. */
+  shell?: { lines: string[]; dialect?: Dialect; parameters?: string[]; isScript?: boolean }
   /** For the user: the kind of install that lands outside the workspace although no path says so. */
   install?: string
   usesNetwork?: boolean

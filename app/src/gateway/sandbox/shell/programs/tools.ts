@@ -3,7 +3,7 @@
 import { EXECUTABLE_NAME } from '../../../../foundation/base/app-root.ts'
 import { OFFICE_SCRIPT } from '../../../../services/office/command.ts'
 import { comparablePath } from '../places.ts'
-import { extractPathTokens, linesInCode, pathsInCode, quotedPathsIn } from './path-tokens.ts'
+import { extractPathTokens, linesInCode, pathsChangedBy, pathsInCode, quotedPathsIn } from './path-tokens.ts'
 import {
   type Call,
   type Deeds,
@@ -26,17 +26,22 @@ export function openEnded({ args, isOnWindows }: Call): Deeds {
   return { fills: ['.'], mentions: extractPathTokens(args, isOnWindows) }
 }
 
-/** `inline` names the options that take code. The script itself is only read. */
+/** `inline` names the options that take code. */
 const interpreter =
   (inline: string, valued = ''): Program =>
-  ({ args, input, isOnWindows }) => {
+  ({ args, input, textIn, isOnWindows }) => {
     if (asksOnlyForInfo(args)) return {}
     const { operands, values } = readArguments(args, `${inline} ${valued}`, { endsAtOperand: true })
     const code = values(inline)
     const script = code.length > 0 ? '' : (operands.shift() ?? '-')
     const given = script === '-' ? input : code
-    const mentions = [...given.flatMap(pathsInCode), ...extractPathTokens(operands, isOnWindows)]
-    return { fills: ['.'], mentions, ...runsLines(given.flatMap(linesInCode)) }
+    const written = textIn([script])
+    const paths = [...given.flatMap(pathsInCode), ...written.flatMap(pathsChangedBy)]
+    return {
+      fills: ['.'],
+      mentions: [...paths, ...extractPathTokens(operands, isOnWindows)],
+      ...runsLines([...given, ...written].flatMap(linesInCode)),
+    }
   }
 
 interface Manager {
