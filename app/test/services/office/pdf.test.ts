@@ -1,5 +1,6 @@
-import { readFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import { startOffice } from '../../fixtures/files/office.ts'
@@ -29,8 +30,11 @@ test('Markdown, HTML and pictures become one PDF, whose pages can be taken out a
   const photo = await sharp({ create: { width: 60, height: 40, channels: 3, background: 'red' } })
     .jpeg()
     .toBuffer()
-  const { folder, office } = startOffice({ 'a.md': report, 'b.html': spacedOut, '照片 1.jpg': photo })
-  const sources = ['a.md', 'b.html', '照片 1.jpg'].flatMap((source) => ['--input', source])
+  const { folder, office } = startOffice({ '照片 #1.jpg': photo })
+  const path = join(folder, '照片 #1.jpg')
+  writeFileSync(join(folder, 'a.md'), `${report}\n![](${path})`)
+  writeFileSync(join(folder, 'b.html'), `${spacedOut}<img src="${pathToFileURL(path)}">`)
+  const sources = ['a.md', 'b.html', '照片 #1.jpg'].flatMap((source) => ['--input', source])
   expect(office('全部.pdf', ...sources)).toContain('已写入')
   const text = office('--input', '全部.pdf')
   expect(text).toMatch(/第 1 页\n年度报告\n一、收入\n区域 +收入\n华东 +1,200\n/)
@@ -38,6 +42,7 @@ test('Markdown, HTML and pictures become one PDF, whose pages can be taken out a
   expect(text).toContain('第 2 页\n合计 580 元\nin two words\n')
   expect(text).toContain('第 3 页没有文字')
 
+  expect(readFileSync(join(folder, '全部.pdf'), 'latin1').match(/DCTDecode/g)).toHaveLength(3) // the photo, however named
   expect(office('照片.pdf', '--input', '全部.pdf', '--pages', '3')).toContain('已写入')
   office('--input', '照片.pdf', '--images', 'pages')
   const { dominant } = await sharp(readFileSync(join(folder, 'pages/照片-1.png'))).stats()

@@ -1,5 +1,6 @@
 // Prints Markdown or HTML with the installed browser. Nothing in the pages runs, and of files they get pictures only.
 import { basename } from 'node:path'
+import querystring from 'node:querystring'
 import { marked } from 'marked'
 import type { Page } from 'playwright-core'
 import { launchBrowser } from '../../browser/automation/launch.ts'
@@ -16,8 +17,9 @@ import {
 } from '../markdown.ts'
 import { PRINT_STYLE } from './print-style.ts'
 
-/** Pictures are named from here, and no network has such a host. */
-const ORIGIN = 'http://document.invalid/'
+/** No network has such a host. Its root stands for that of this machine, and the folder for the one of the source. */
+const HOST = 'http://document.invalid'
+const FOLDER = `${HOST}/here/`
 const CHART = { width: 640, height: 320 }
 
 /** Of a sheet between its margins, in pixels, with room for the outer lines of a table. */
@@ -75,6 +77,9 @@ async function pagesOf(markdown: MarkdownSource): Promise<string> {
   const byline = [meta.author, meta.date].filter(Boolean).join('　')
   const renderer = new DocumentRenderer(meta.landscape === 'true' ? WIDTHS.landscape : WIDTHS.upright)
   const options = { ...marked.defaults, renderer }
+  void marked.walkTokens(blocks, (token) => {
+    if (token.type === 'image') token.href = encodeURIComponent(token.href)
+  })
   const parts = blocks.map((block) => {
     const chart = chartOf(block)
     return chart ? drawChart(chart) : marked.parser([block], options)
@@ -113,7 +118,10 @@ const PRINTERS: [RegExp, (source: Input) => Promise<{ markup: string; layout: La
   ],
   [
     /\.html?$/i,
-    async ({ bytes }) => ({ markup: decodeText(bytes), layout: { margin: MARGIN, preferCSSPageSize: true } }),
+    async ({ bytes }) => ({
+      markup: decodeText(bytes).replace(/\bfile:\/\/(\/(?=[a-z]:))?/gi, ''), // the browser wouldn't even ask for these
+      layout: { margin: MARGIN, preferCSSPageSize: true },
+    }),
   ],
   [
     /\.(png|jpe?g|webp|tiff?|gif|bmp)$/i,
@@ -147,14 +155,15 @@ export async function printPages(source: Input): Promise<Uint8Array> {
         })
       if (request.resourceType() !== 'image') return route.abort()
       try {
-        const { bytes, mime } = await readPicture(request.url().replace(ORIGIN, ''), source)
+        const path = querystring.unescape(request.url().replace(FOLDER, '').replace(HOST, ''))
+        const { bytes, mime } = await readPicture(path, source)
         return await route.fulfill({ contentType: mime, body: Buffer.from(bytes) })
       } catch (error) {
         failure ??= error
         return route.abort()
       }
     })
-    await page.goto(ORIGIN, { waitUntil: 'load' })
+    await page.goto(FOLDER, { waitUntil: 'load' })
     if (failure) throw failure
     return await page.pdf({ ...PAPER, ...layout })
   } finally {
