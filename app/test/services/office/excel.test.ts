@@ -55,6 +55,41 @@ test.for([
   expect(office('--input', 'a.xlsx')).toContain('没有这个文件')
 })
 
+test('formulas and formats show what Excel shows', () => {
+  const results = {
+    '=SUMIFS(C2:C4,A2:A4,">=2026-02-01")': '20',
+    '=SUMIF(B2:B4,B2,C2:C4)': '17',
+    '=COUNTIF(B2:B4,"*公司")': '1',
+    '=COUNTIF(B2:B4,"<>")': '3',
+    '=SUMPRODUCT((MONTH(A2:A4)=2)*C2:C4)': '8',
+    '=SUMPRODUCT((TEXT(A2:A4,"yyyy-mm")="2026-03")*C2:C4)': '12',
+    '=SUMPRODUCT(1/COUNTIF(B2:B4,B2:B4))': '2',
+    '=TEXT(A2,"aaaa")': '星期六',
+  }
+  const rows = [
+    ['2026-01-31', '007', 5],
+    ['2026-02-15', '东方公司', 8],
+    ['2026-03-01', '007', 12],
+    ...Object.keys(results).map((formula) => ['', '', formula]),
+  ]
+  const shown = {
+    name: '格式',
+    columns: [
+      { header: 'a', format: 'aaaa' },
+      { header: 'b', format: '0\\.0,"万"' },
+    ],
+  }
+  const sheets = [
+    { columns: ['日期', '编号', '数'], rows },
+    { ...shown, rows: [['2026-01-05', 46027]] },
+  ]
+  const { office } = startOffice({ 'a.json': JSON.stringify({ sheets }) })
+  office('a.xlsx', '--input', 'a.json')
+  const text = office('--input', 'a.xlsx')
+  for (const [at, result] of Object.values(results).entries()) expect(text).toContain(`| ${at + 5} |  |  | ${result} |`)
+  expect(text).toContain('| 2 | 星期一 | 4.6万 |')
+})
+
 test('a table in GBK reads whole, or by its rows', () => {
   const rows = Array.from({ length: 4000 }, (_, at) => `张三,${at + 1},2026-01-05`).join('\n')
   const names = Buffer.from('d0d5c3fb', 'hex') // 姓名

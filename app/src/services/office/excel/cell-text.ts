@@ -64,8 +64,22 @@ export function readCellText(written: string): CellValue {
 const quoted = (format: string) =>
   format.replace(/"[^"]*"|\[[^\]]*\]|\\.|([^\p{ASCII}]+)/gu, (whole, signs) => (signs ? `"${signs}"` : whole))
 
+/** Weekdays, the General format and digits as Chinese programs write them, the country that a format is of, and below. */
+export const CHINESE_FORMAT = /\ba{3,4}\b|G\/通用格式|\[(\$-|DBNum)\w+\]|[\\!]\.0/gi
+/** `0\.0,` shows 46000 as 4.6: the point is a mere sign between the digits of 46. */
+const IN_TEN_THOUSANDS = /[\\!]\.(0+)(,*)/
+
 /** Throws for what is no number format. */
-export const showNumber = (value: number, format: string) => SSF.format(quoted(format), value)
+export function showNumber(value: number, format: string): string {
+  const [sign, decimals = '', thousands = ''] = IN_TEN_THOUSANDS.exec(format) ?? []
+  if (sign)
+    return showNumber(value / 10 ** (decimals.length + 3 * thousands.length), format.replace(sign, `.${decimals}`))
+  const weekday = '日一二三四五六'[(Math.floor(value) - 1) % 7]
+  const known = format.replace(CHINESE_FORMAT, (sign) =>
+    /^a/i.test(sign) ? `"${sign.length > 3 ? '星期' : ''}${weekday}"` : sign.startsWith('G') ? 'General' : '',
+  )
+  return SSF.format(quoted(known), value)
+}
 
 /** Of one of our names, or of a format as workbooks know them. */
 export function formatOf(name: string): string {

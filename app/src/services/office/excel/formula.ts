@@ -2,6 +2,7 @@
 import { calculateFormulas, parse, tokenize, type WorkbookLike } from '@cj-tech-master/excelts/formula'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { refuse } from '../format.ts'
+import { FUNCTIONS } from './functions.ts'
 
 /** They fill further cells or name values, for which a file needs more than the formula. Older programs know none. */
 const SPILLING =
@@ -45,6 +46,6 @@ export function calculate(book: WorkbookLike): boolean {
   for (const sheet of book.worksheets)
     sheet.eachRow((row) => row.eachCell(({ formula }) => void (formula && formulas.add(formula))))
   if (formulas.size > MAX_CALCULATED) return false
-  calculateFormulas(book)
+  calculateFormulas(Object.assign(book, { userFunctions: FUNCTIONS }))
   return true
 }

@@ -4,7 +4,7 @@ import { type CellObject, SSF, utils, type WorkBook } from '@e965/xlsx'
 import { oneLine, textOf } from '../../../foundation/base/unknown-value.ts'
 import { markdownTable } from '../chart-text.ts'
 import { type Input, type Options, type Parts, picturesLeft, refuse, savePicture } from '../format.ts'
-import { readCellText, showNumber } from './cell-text.ts'
+import { readCellText } from './cell-text.ts'
 import { openTables } from './table-file.ts'
 
 /** Shared by the sheets of a file. */
@@ -21,11 +21,10 @@ interface Place {
   column: number
 }
 
-function shown({ t: type, v: value, w: text, z: format = 'General', f: formula }: CellObject): string {
+function shown({ t: type, v: value, w: text, f: formula }: CellObject): string {
   if (type === 'z') return formula ? '（未算出）' : ''
   if (type !== 'n') return text ?? textOf(value)
-  if (text === undefined) return showNumber(Number(value), String(format))
-  return /\dE\+/.test(text) ? String(value) : text
+  return /\dE\+/.test(text!) ? String(value) : text!
 }
 
 /** Formulas that were filled down or across are one. */

@@ -3,7 +3,7 @@ import { basename, extname } from 'node:path'
 import { type CellObject, read, SSF, type WorkBook } from '@e965/xlsx'
 import { messageOf, textOf } from '../../../foundation/base/unknown-value.ts'
 import { decodeText, type Input, isOldFormat, openParts, type Parts, refuseDamaged, refuseLocked } from '../format.ts'
-import { DAYS_TO_1904, FORMATS, showNumber } from './cell-text.ts'
+import { CHINESE_FORMAT, DAYS_TO_1904, FORMATS, showNumber } from './cell-text.ts'
 
 export interface TableFile {
   book: WorkBook
@@ -27,6 +27,17 @@ function mendDate(cell: CellObject, isFrom1904: boolean | undefined) {
   cell.w = showNumber(days, cell.z)
 }
 
+/** Where the library leaves it out, or mistakes the format. */
+function mendText(cell: CellObject) {
+  const format = textOf(cell.z) || 'General'
+  if (cell.t !== 'n' || (cell.w !== undefined && format.search(CHINESE_FORMAT) < 0)) return
+  try {
+    cell.w = showNumber(Number(cell.v), format)
+  } catch {
+    cell.w = String(cell.v) // a format that no program should have written
+  }
+}
+
 export function openTables(input: Input): TableFile {
   const { path, bytes } = input
   const ending = extname(path).toLowerCase()
@@ -44,7 +55,11 @@ export function openTables(input: Input): TableFile {
     }
     const { date1904 } = book.Workbook?.WBProps ?? {}
     for (const name of book.SheetNames)
-      for (const row of book.Sheets[name]!['!data'] ?? []) row?.forEach((cell) => void mendDate(cell, date1904))
+      for (const row of book.Sheets[name]!['!data'] ?? [])
+        row?.forEach((cell) => {
+          mendDate(cell, date1904)
+          mendText(cell)
+        })
     return {
       book,
       isText,
