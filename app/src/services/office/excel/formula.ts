@@ -39,13 +39,20 @@ export function storedFormula(written: string, place: string): string {
 
 /** The engine forgets formulas beyond this number, and the sums over them would be wrong. */
 const MAX_CALCULATED = 10_000
+/** It lists each cell that each formula looks at: 3000 rows that are each compared with all would take gigabytes. */
+const MAX_LOOKED_AT = 8_000_000
+const RANGE = /[A-Z]+\$?(\d*):\$?[A-Z]+\$?(\d*)/g
 
 /** Fills in the results. False where there are too many: the program then calculates them when it opens the file. */
 export function calculate(book: WorkbookLike): boolean {
   const formulas = new Set<string>()
   for (const sheet of book.worksheets)
     sheet.eachRow((row) => row.eachCell(({ formula }) => void (formula && formulas.add(formula))))
-  if (formulas.size > MAX_CALCULATED) return false
+  const rowCount = Math.max(...book.worksheets.map(({ dimensions }) => dimensions?.bottom ?? 0))
+  const lookedAt = [...formulas]
+    .flatMap((formula) => [...formula.matchAll(RANGE)])
+    .reduce((sum, [, first, last]) => sum + (first ? Number(last) - Number(first) : rowCount), 0)
+  if (formulas.size > MAX_CALCULATED || lookedAt > MAX_LOOKED_AT) return false
   calculateFormulas(Object.assign(book, { userFunctions: FUNCTIONS }))
   return true
 }

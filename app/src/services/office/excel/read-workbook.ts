@@ -21,8 +21,10 @@ interface Place {
   column: number
 }
 
+const NO_RESULT = '（未算出）'
+
 function shown({ t: type, v: value, w: text, f: formula }: CellObject): string {
-  if (type === 'z') return formula ? '（未算出）' : ''
+  if (type === 'z') return formula ? NO_RESULT : ''
   if (type !== 'n') return text ?? textOf(value)
   return /\dE\+/.test(text!) ? String(value) : text!
 }
@@ -121,6 +123,7 @@ function sheetText(
     '',
     table,
     next ? `（还有第 ${next} 到 ${last} 行没有列出。续读：--sheet "${name}!${next}:${last}"）` : '',
+    ...(table.includes(NO_RESULT) ? [`${NO_RESULT}的公式，Excel 和 WPS 打开文件时会算。现在就要结果，就写脚本算`] : []),
     ...noteLine('各列之和，不含合计、小计行', sumNotes(rows, isText)),
     ...noteLine('公式', formulaNotes(places)),
     ...noteLine('合并的单元格', (sheet['!merges'] ?? []).map(utils.encode_range)),
