@@ -22,6 +22,8 @@ const CONNECTION_CAUSES: readonly (readonly [RegExp, string])[] = [
 ]
 /** Before a connection stands: networks that block a service drop its packets or cut it off. */
 const BLOCKED_CODES = /^(ETIMEDOUT|ECONNRESET)$/
+/** Others answer that its name stands for no address. */
+const NO_ADDRESS = /^connect \w+ (0\.0\.0\.0|::):/
 const BLOCKED = '从当前网络连不上这个服务：请使用代理，或换一个接口地址'
 /** Behind a proxy these are its own: nothing else is looked up or connected to. */
 const UNANSWERED_CODES = /^(ECONNREFUSED|ENOTFOUND|EAI_AGAIN)$/
@@ -51,8 +53,9 @@ export function transportFailure(cause: unknown, url?: URL, isConnected = true, 
   // Trying several addresses of a host gives one error without a text of its own.
   const inner = cause instanceof AggregateError ? cause.errors[0] : cause
   const text = (inner instanceof Error ? inner.message : String(inner)).replace(RUNTIME_ADVICE, '')
-  const isBlocked = !isConnected && BLOCKED_CODES.test(codeOf(inner))
-  const [, meaning] = CONNECTION_CAUSES.find(([words]) => words.test(text)) ?? [null, isBlocked && BLOCKED]
+  const isMisled = NO_ADDRESS.test(text) && url?.hostname !== '0.0.0.0'
+  const isBlocked = !isConnected && (isMisled || BLOCKED_CODES.test(codeOf(inner)))
+  const meaning = isBlocked ? BLOCKED : CONNECTION_CAUSES.find(([words]) => words.test(text))?.[1]
   const isProxy = proxy && UNANSWERED_CODES.test(codeOf(inner))
   const place = isProxy ? `代理 ${addressOf(new URL(proxy))}` : url && addressOf(url)
   const where = [place, meaning].filter(Boolean).join('：')

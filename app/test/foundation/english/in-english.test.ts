@@ -23,6 +23,11 @@ test.for([
   ],
   [
     reportInEnglish,
+    transportFailure(new Error('connect ECONNREFUSED 0.0.0.0:443'), new URL('https://box.example/v1'), false).message,
+    'The model service could not be reached: connect ECONNREFUSED 0.0.0.0:443 (https://box.example/v1: it can’t be reached from this network; use a proxy or another address)',
+  ],
+  [
+    reportInEnglish,
     transportFailure(Object.assign(new Error(), { statusCode: 407 })).message,
     'The proxy refused: HTTP 407 (it wants a login; set the variable https_proxy to http://user:password@host:port)',
   ],
