@@ -24,7 +24,7 @@ function offerable(interfaces: Interfaces) {
 function scoreOf({ name, address }: { name: string; address: string }) {
   const range = RANGE_SCORES.find(([pattern]) => pattern.test(address))?.[1] ?? 10
   const isOwnNetwork = address.endsWith('.1') // the first address is the router's: this machine made the network itself
-  return range + (PHYSICAL.test(name) ? 10 : 0) - (VIRTUAL.test(name) ? 50 : 0) - (isOwnNetwork ? 50 : 0)
+  return range + (PHYSICAL.test(name) ? 10 : 0) - (VIRTUAL.test(name) ? 50 : 0) - (isOwnNetwork ? 100 : 0)
 }
 
 const asNumber = (address: string) => address.split('.').reduce((sum, octet) => sum * 256 + Number(octet), 0)

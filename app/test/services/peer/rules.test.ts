@@ -25,6 +25,7 @@ test('addresses are ranked, and each subnet has one broadcast address', () => {
   const interfaces = {
     'VirtualBox Host-Only Network': at('192.168.56.1/24'),
     eth0: at('10.0.0.10/8', '10.0.0.9/8', '172.20.5.6/20', '169.254.1.1/16', '198.18.0.1/15', '100.64.0.1/32'),
+    campus: at('11.22.33.44/24'),
     Ethernet: at('10.0.0.50/8'),
     virbr0: at('192.168.122.1/24'),
   }
@@ -33,6 +34,7 @@ test('addresses are ranked, and each subnet has one broadcast address', () => {
     '10.0.0.9',
     '10.0.0.10',
     '172.20.5.6',
+    '11.22.33.44',
     '192.168.122.1',
     '192.168.56.1',
     '100.64.0.1',
@@ -41,6 +43,7 @@ test('addresses are ranked, and each subnet has one broadcast address', () => {
     '192.168.56.255',
     '10.255.255.255',
     '172.20.15.255',
+    '11.22.33.255',
     '192.168.122.255',
   ])
 })
