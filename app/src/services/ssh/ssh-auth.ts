@@ -239,7 +239,11 @@ export function createOrderedAuthHandler(username: string, plan: readonly AuthPl
     }
     const allowed = ({ type }: AuthPlanEntry) =>
       methodsLeft.includes(serverMethodOf(type)) && !(type === 'password' && wantsMoreThanPassword(state))
-    if (partialSuccess && last && allowed(last)) return answer(last)
+    if (partialSuccess && last) {
+      tried.clear() // what was refused before may be the next step
+      tried.add(last)
+      if (allowed(last)) return answer(last)
+    }
     const next = plan.find((entry) => !tried.has(entry) && allowed(entry))
     if (!next) return false
     tried.add(next)

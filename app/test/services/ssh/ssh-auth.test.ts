@@ -139,6 +139,17 @@ function keyThenPassword(): Rule {
 const hidden = { prompt: 'Password: ', echo: false }
 const code = { prompt: 'Verification code: ', echo: true }
 const hiddenCode = { prompt: "One-time password (OATH) for `ann': ", echo: false }
+
+/** As some bastions want it. */
+function passwordThenCode(): Rule {
+  let passwordDone = false
+  return (context) => {
+    if (passwordDone) return asks([code])(context)
+    passwordDone = context.method === 'password' && accepts(context)
+    context.reject(['keyboard-interactive', ...(passwordDone ? [] : ['password' as const])], passwordDone)
+  }
+}
+
 const needsPerson = (...prompts: string[]) => ({ code: 'SSH_NEEDS_INTERACTIVE_PROMPT', prompts })
 for (const [why, rule, offered, failure] of [
   ['a server that takes passwords never sees the keys', () => oneMethod('password'), ['password'], null],
@@ -173,6 +184,12 @@ for (const [why, rule, offered, failure] of [
     () => asks([hidden, code]),
     ['keyboard-interactive'],
     needsPerson('Password:', 'Verification code:'),
+  ],
+  [
+    'what was refused before the password may be what follows it',
+    passwordThenCode,
+    ['keyboard-interactive', 'password', 'keyboard-interactive'],
+    needsPerson('Verification code:'),
   ],
   ['a key and then a password', keyThenPassword, ['publickey', 'publickey', 'password'], null],
 ] as const)
