@@ -6,7 +6,7 @@ import { oneLine } from '../../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../../foundation/base/with-timeout.ts'
 import { findBrowser } from './find-browser.ts'
 import { createLink } from './link.ts'
-import { browserEnvironment, dropForeignLock } from './profile.ts'
+import { browserEnvironment, dropForeignLock, keepStorage } from './profile.ts'
 
 const CLOSE_WAIT_MS = 2000
 const STDERR_TAIL = 600
@@ -15,6 +15,7 @@ export type BrowserProcess = ReturnType<typeof launchBrowser>
 
 export function launchBrowser(profileDir: string, flags: string[]) {
   dropForeignLock(profileDir)
+  keepStorage(profileDir)
   // In a group of its own, so that Ctrl-C reaches only us and the browser ends in order. It ends when the pipes close.
   const child = spawn(findBrowser(), ['--remote-debugging-pipe', ...flags], {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],

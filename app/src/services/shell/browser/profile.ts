@@ -90,10 +90,10 @@ function placeProfile(profileDir: string): string {
 }
 
 /**
- * The pages' storage, with what was typed and chosen. Where the browser can't write, it puts an empty one in its place: it
- * then gets none, and this one is back with the first start that has room.
+ * The pages' storage: what was typed and chosen in the window, and many a site's login. Where the browser can't write, it
+ * puts an empty one in its place. So it then gets none, and this one is back with the first start that has room.
  */
-function keepStorage(profile: string) {
+export function keepStorage(profile: string) {
   const storage = join(profile, 'Default', 'Local Storage')
   const kept = `${storage} (kept)`
   const isKept = existsSync(kept)
@@ -108,7 +108,6 @@ function keepStorage(profile: string) {
 /** At every start: the browser rewrites the file as it ends. Answers the real path. */
 export function prepareProfile(profileDir: string): string {
   const place = placeProfile(profileDir)
-  keepStorage(place)
   const file = join(place, 'Default', 'Preferences')
   mkdirSync(dirname(file), { recursive: true, mode: 0o700 })
   const stored = fieldsOf(readJsonFile(file))
