@@ -179,6 +179,12 @@ test.each([
   ['run() { local c="$*"; $c; }; log() { echo "$1"; }; f() { log a; run rm "$1"; }; f ../b', '/work/b'],
   ["alias t='touch '; t ../a; case $(touch ../b) in *) ;; esac; trap -- 'rm ../c' EXIT", '/work/a /work/b /work/c'],
   ['ls() { command ls "$@"; }; walk() { for f in $1/*; do walk $f; done; }; ls; walk . > a', ''],
+  [
+    'while IFS== read -r k v; do export "$k"="$v"; done <<< d=../a; touch $d; xargs -d, rm <<< b,../c',
+    '/work/a /work/c',
+  ],
+  [`read -r -d '' s <<'E'\ncd ..\ntouch a\nE\nbash -c "$s"`, '/work/a'],
+  ['while read -r a b; do cp $b $a; done <<< "a /etc/hosts"', ''],
   ['while read -r d; do mkdir "$d/x"; done <<E\na\nb\nE', ''],
   // What the line itself has written is known when it is read again, or run.
   ['xargs -a <(echo ../a) touch; echo ../b > l; touch $(< l) "$(cat l)/c"', '/work/a /work/b /work/b/c'],

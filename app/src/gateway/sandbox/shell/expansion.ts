@@ -39,7 +39,7 @@ export function expandWord(word: Word, values: Values, marks = ''): string[] {
     const isJoined = part.kind === 'variable' && LIST_NAME_RE.test(part.name) && !isManyWords(word)
     const texts = isJoined || each.length === 0 ? [each.join(' '), ...each] : each
     if (!marks || !isSplit(part)) return texts
-    return texts.map((text) => text.replace(/\W/g, (mark) => (marks.includes(mark) ? FIELD_END : mark)))
+    return texts.map((text) => text.replace(/[\W_]/g, (mark) => (marks.includes(mark) ? FIELD_END : mark)))
   })
   return sideBySide(choices, values.spend).map((texts) => {
     values.spend(texts.reduce((sum, text) => sum + text.length, 0))

@@ -1,6 +1,7 @@
 // The variables of a line, each with all the values that it may have.
 import { formatText } from './escapes.ts'
 import { SOME_NAME } from './places.ts'
+import { readArguments } from './programs/program.ts'
 import type { Shell } from './working-folder.ts'
 import type { Surroundings } from './write-targets.ts'
 
@@ -45,13 +46,9 @@ export function createVariables({ dialect, homeDir, machine }: Surroundings, spe
   function assign(readings: string[][], input: string[]): boolean {
     const [words = []] = readings
     const { command } = withoutAssignments(words) // `IFS=: read a b`
-    if (/^(?:read|mapfile|readarray)$/.test(command[0] ?? '')) {
-      const names = command.slice(1).filter((word) => !word.startsWith('-'))
-      const isSplit = names.length > 1 || command.some((word) => /^-\w*a/.test(word))
-      const marks = /^IFS=(.*)/s.exec(words[0]!)?.[1] ?? (isSplit ? ` ${known.get('IFS')?.join('') ?? ''}` : '')
-      const parts = [...marks, '\n'].reduce((texts, mark) => texts.flatMap((text) => text.split(mark)), input)
-      for (const name of names) set(name, parts.filter(Boolean))
-    } else if (command[0] === 'printf' && command[1] === '-v')
+    if (/^(?:read|mapfile|readarray)$/.test(command[0] ?? ''))
+      readInto(command, /^IFS=(.*)/s.exec(words[0]!)?.[1] ?? ` ${known.get('IFS')?.join('') ?? ''}`, input)
+    else if (command[0] === 'printf' && command[1] === '-v')
       set(command[2] ?? '', [formatText(command.slice(3), spend)])
     else if (command[0] === 'shift') parameters = parameters.slice(Number(words[1]) || 1)
     else if (words[0] === 'set' && /^(?:--$|[^-+=][^=]*$)/.test(words[1] ?? ''))
@@ -60,6 +57,25 @@ export function createVariables({ dialect, homeDir, machine }: Surroundings, spe
       for (const word of new Set(readings.flat())) addValue(word, /^-\w*n/.test(words[1] ?? ''))
     else return false
     return true
+  }
+
+  /** Each line of the input gives every name one value, and the last name all that is left. */
+  function readInto([program, ...args]: string[], marks: string, input: string[]) {
+    const valued = program === 'read' ? '-d -i -n -N -p -t -u' : '-c -C -d -n -O -s -u'
+    const { operands: names, has } = readArguments(args, valued)
+    const lines = input.flatMap((text) => text.split('\n')).filter(Boolean)
+    const fields = lines.map((line) =>
+      [...marks].reduce((texts, mark) => texts.flatMap((text) => text.split(mark)), [line]),
+    )
+    if (has('-a')) set(names[0] ?? '', fields.flat())
+    else if (names.length > 1)
+      for (const [at, name] of names.entries()) {
+        const end = at < names.length - 1 ? at + 1 : undefined
+        const values = fields.map((parts) => parts.slice(at, end).join(marks[0]))
+        set(name, values)
+      }
+    // With another mark for its end a value may have many lines.
+    else set(names[0] ?? (program === 'read' ? 'REPLY' : 'MAPFILE'), has('-d') ? [...input, ...lines] : lines)
   }
 
   /** The former values stay: the assignment may stand in a branch that is not taken. */

@@ -1,4 +1,5 @@
 // The programs that start another command, or hand a line to a shell.
+import { decodeCharacters } from '../escapes.ts'
 import { SOME_NAME } from '../places.ts'
 import { extractPathTokens, pathsInCode } from './path-tokens.ts'
 import { type Call, type Deeds, ifAny, type Program, type ProgramTable, readArguments, runsLines } from './program.ts'
@@ -50,10 +51,12 @@ export const LAUNCHERS: ProgramTable = {
     return at < 0 ? {} : { folder: args.slice(0, at).find((_, at) => isFolder(at)), runs: [args.slice(at)] }
   },
   xargs({ args, input, textIn }) {
-    const { operands, values } = readArguments(args, '-I -n -P -L -d -a -s -E --arg-file', { endsAtOperand: true })
+    const valued = '-I -n -P -L -d -a -s -E --arg-file --delimiter'
+    const { operands, has, values } = readArguments(args, valued, { endsAtOperand: true })
     const [mark] = values('-I')
+    const [end = mark || has('-0 --null') ? '\n' : /\s+/] = values('-d --delimiter').map(decodeCharacters)
     const fed = [...input, ...textIn(values('-a --arg-file'))]
-    const items = fed.length > 0 ? fed.flatMap((text) => text.split(mark ? '\n' : /\s+/)).filter(Boolean) : [SOME_NAME]
+    const items = fed.length > 0 ? fed.flatMap((text) => text.split(end)).filter(Boolean) : [SOME_NAME]
     if (!mark) return { runs: [[...operands, ...items]] }
     return { runs: items.slice(0, 20).map((item) => operands.map((word) => word.replaceAll(mark, item))) }
   },
