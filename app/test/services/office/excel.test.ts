@@ -83,11 +83,20 @@ test('formulas and formats show what Excel shows', () => {
     { columns: ['日期', '编号', '数'], rows },
     { ...shown, rows: [['2026-01-05', 46027]] },
   ]
-  const { office } = startOffice({ 'a.json': JSON.stringify({ sheets }) })
+  const { office, folder } = startOffice({ 'a.json': JSON.stringify({ sheets }) })
   office('a.xlsx', '--input', 'a.json')
-  const text = office('--input', 'a.xlsx')
-  for (const [at, result] of Object.values(results).entries()) expect(text).toContain(`| ${at + 5} |  |  | ${result} |`)
-  expect(text).toContain('| 2 | 星期一 | 4.6万 |')
+  // As programs save it that calculate nothing.
+  const parts = partsOf(join(folder, 'a.xlsx'))
+  const sheet = 'xl/worksheets/sheet1.xml'
+  setPartText(parts, sheet, partText(parts, sheet).replace(/( t="str")?(><f>[^<]*<\/f>)<v>[^<]*<\/v>/g, '$2'))
+  writeFileSync(join(folder, 'b.xlsx'), packParts(parts))
+  office('c.xlsx', '--input', 'b.xlsx', '--input', 'a.xlsx')
+  for (const name of ['a', 'b', 'c']) {
+    const text = office('--input', `${name}.xlsx`)
+    for (const [at, result] of Object.values(results).entries())
+      expect(text).toContain(`| ${at + 5} |  |  | ${result} |`)
+    expect(text).toContain('| 2 | 星期一 | 4.6万 |')
+  }
 })
 
 test('a table in GBK reads whole, or by its rows', () => {

@@ -5,7 +5,7 @@ import { fieldsOf, textOf } from '../../../foundation/base/unknown-value.ts'
 import { CHART_COLORS, COLORS, FONT } from '../design.ts'
 import { refuse } from '../format.ts'
 import { textWidth } from '../text-width.ts'
-import { FORMATS, formatOf, isIdentifier, showNumber } from './cell-text.ts'
+import { displayNumber, FORMATS, formatOf, isIdentifier } from './cell-text.ts'
 import { readEntry } from './entry.ts'
 import { calculate } from './formula.ts'
 import { type Column, type Sheet, TOTALS } from './sheet-sources.ts'
@@ -76,7 +76,7 @@ function addHighlights(sheet: Worksheet, { header, highlight = {} }: Column, fir
   if (rules.length) sheet.addConditionalFormatting({ ref: range, rules })
 }
 
-function fillSheet(sheet: Worksheet, { columns, rows }: Sheet) {
+function fillSheet(sheet: Worksheet, { columns, rows, formats }: Sheet) {
   if (columns.length) sheet.addRow(columns.map(({ header }) => header))
   const first = sheet.rowCount + 1
   const width = rows.reduce((most, row) => Math.max(most, row.length), columns.length)
@@ -89,10 +89,12 @@ function fillSheet(sheet: Worksheet, { columns, rows }: Sheet) {
     for (const [index, given] of written.entries()) {
       const number = first + index
       const filled = typeof given === 'string' ? given.replaceAll('{row}', String(number)) : given
-      const entry = readEntry(filled, isText, `${sheet.name}!${letter}${number}`)
+      const own = formats?.[index]?.[at]
+      const isTextCell = formats ? own === FORMATS.text && typeof given === 'string' : isText
+      const entry = readEntry(filled, isTextCell, `${sheet.name}!${letter}${number}`)
       const cell = sheet.getCell(number, at + 1)
       cell.value = entry.formula ? { formula: entry.formula } : entry.value
-      const shown = isText ? FORMATS.text : (format ?? entry.format)
+      const shown = isTextCell ? FORMATS.text : (format ?? entry.format ?? own)
       if (shown) cell.numFmt = shown
     }
     if (!rows.length) continue
@@ -112,7 +114,7 @@ function fillSheet(sheet: Worksheet, { columns, rows }: Sheet) {
 const valueIn = (cell: BookCell) => (cell.formula ? cell.result : cell.value)
 const isNumber = (cell: BookCell) => typeof valueIn(cell) === 'number'
 const shownText = (value: unknown, format = 'General') =>
-  typeof value === 'number' ? showNumber(value, format) : textOf(value)
+  typeof value === 'number' ? displayNumber(value, format) : textOf(value)
 
 /** Once the results are known. Answers with the text of each cell as it shows. */
 function formatColumn(cells: BookCell[]): string[] {

@@ -81,6 +81,15 @@ export function showNumber(value: number, format: string): string {
   return SSF.format(quoted(known), value)
 }
 
+/** Plain where the format is one that no program should have written. */
+export function displayNumber(value: number, format: string): string {
+  try {
+    return showNumber(value, format)
+  } catch {
+    return String(value)
+  }
+}
+
 /** Of one of our names, or of a format as workbooks know them. */
 export function formatOf(name: string): string {
   const format = FORMATS[name] ?? quoted(name)

@@ -17,20 +17,8 @@ import { DAYS_TO_1904 } from './cell-text.ts'
 import { type Change, cellsFrom, type Insertion, readChanges } from './changes.ts'
 import { readEntry } from './entry.ts'
 import { insertRows } from './insert-rows.ts'
-import { askForCalculation, updateResults } from './recalculate.ts'
+import { askForCalculation, sheetParts, updateResults } from './recalculate.ts'
 import { cellsIn, cellXml, formulaIn, putCells, replaceCells } from './sheet-xml.ts'
-
-/** Where a file keeps its sheets, by their names. Those that are a single chart have no cells. */
-function sheetParts(parts: Parts, book: string): Map<string, string> {
-  const relations = relationsOf(parts, book)
-  return new Map(
-    [...openPart(parts, book)!.getElementsByTagNameNS('*', 'sheet')].flatMap((sheet) => {
-      const id = [...sheet.attributes].find(({ localName }) => localName === 'id')?.value
-      const relation = relations.find((relation) => relation.id === id && relation.type === 'worksheet')
-      return relation ? [[sheet.getAttribute('name')!, relation.target]] : []
-    }),
-  )
-}
 
 /** Other cells of a group may hold its formula only as a number. */
 function writeOutShared(xml: string, sheet: string, { bytes }: Input): string {

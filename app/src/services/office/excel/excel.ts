@@ -6,8 +6,8 @@ import { readWorkbook } from './read-workbook.ts'
 import { readSheets } from './sheet-sources.ts'
 
 export const excel: Format = {
-  read: async (input, options) => readWorkbook(input, options),
-  make: (sources) => buildWorkbook(sources.flatMap(readSheets)),
+  read: readWorkbook,
+  make: async (sources) => buildWorkbook((await Promise.all(sources.map(readSheets))).flat()),
   change: changeWorkbook,
 }
 

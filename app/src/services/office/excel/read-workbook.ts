@@ -147,8 +147,8 @@ interface Range {
   last: number
 }
 
-export function readWorkbook(input: Input, options: Options): string {
-  const { book, isText, pictures } = openTables(input)
+export async function readWorkbook(input: Input, options: Options): Promise<string> {
+  const { book, isText, pictures } = await openTables(input)
   const [, name, first = 1, last = Infinity] = /^(.*?)(?:!(\d+):(\d+))?$/s.exec(options.sheet ?? '')!
   if (name && !book.SheetNames.includes(name)) refuse(`没有工作表「${name}」。有：${book.SheetNames.join('、')}`)
   const names = name ? [name] : book.SheetNames

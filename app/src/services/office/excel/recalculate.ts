@@ -3,10 +3,22 @@ import { dateToExcel, Workbook } from '@cj-tech-master/excelts'
 import { strFromU8, strToU8 } from 'fflate'
 import { fieldsOf, textOf } from '../../../foundation/base/unknown-value.ts'
 import { type Input, openParts, type Parts, packParts, partText, setPartText } from '../format.ts'
-import { childAt, childrenOf, openPart, relationsOf, removePart, savePart } from '../xml.ts'
+import { childAt, childrenOf, mainPartOf, openPart, relationsOf, removePart, savePart } from '../xml.ts'
 import type { Cell } from './entry.ts'
 import { calculate } from './formula.ts'
 import { cellXml, formulaIn, replaceCells } from './sheet-xml.ts'
+
+/** Where a file keeps its sheets, by their names. Those that are a single chart have no cells. */
+export function sheetParts(parts: Parts, book: string): Map<string, string> {
+  const relations = relationsOf(parts, book)
+  return new Map(
+    [...openPart(parts, book)!.getElementsByTagNameNS('*', 'sheet')].flatMap((sheet) => {
+      const id = [...sheet.attributes].find(({ localName }) => localName === 'id')?.value
+      const relation = relations.find((relation) => relation.id === id && relation.type === 'worksheet')
+      return relation ? [[sheet.getAttribute('name')!, relation.target]] : []
+    }),
+  )
+}
 
 /** What the engine says of a formula that it doesn't understand. */
 const UNKNOWN = /^#(NAME\?|REF!|CALC!)$/
@@ -65,6 +77,9 @@ const calculable = (parts: Parts, sheets: Map<string, string>): Parts =>
           : bytes,
       ]),
   )
+
+/** Of a file that was written by a program that calculates nothing. */
+export const resultsIn = (parts: Parts) => resultsOf(packParts(calculable(parts, sheetParts(parts, mainPartOf(parts)))))
 
 /**
  * For previews, and for whoever reads the file next. Results that the engine finds as it found them in the original stay

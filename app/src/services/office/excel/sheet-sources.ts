@@ -33,6 +33,8 @@ export interface Sheet {
   /** Without any, the rows stand alone. */
   columns: Column[]
   rows: Cell[][]
+  /** Of each cell of the rows, where they come from a workbook. */
+  formats?: string[][]
   charts: SheetChart[]
 }
 
@@ -125,8 +127,8 @@ function sheetsOfMarkdown(input: Input): Sheet[] {
 const upToLast = <T>(list: T[], isFilled: (item: T) => unknown) => list.slice(0, list.findLastIndex(isFilled) + 1)
 
 /** The values of another table, each in its place. The first row is taken for the headers. */
-function sheetsOfTables(input: Input): Sheet[] {
-  const { book } = openTables(input)
+async function sheetsOfTables(input: Input): Promise<Sheet[]> {
+  const { book, isText } = await openTables(input)
   return book.SheetNames.map((name) => {
     const all = Array.from(book.Sheets[name]!['!data'] ?? [], (row) =>
       upToLast(row ?? [], (cell) => cell?.v !== undefined),
@@ -136,12 +138,12 @@ function sheetsOfTables(input: Input): Sheet[] {
     const [headers = [], ...rows] = written.map((row) => Array.from({ length: width }, (_, at) => row[at]))
     return {
       name: book.SheetNames.length > 1 ? name : basename(input.path, extname(input.path)),
-      columns: headers.map((cell, at) => ({
-        header: cell?.w ?? textOf(cell?.v),
-        format: rows.map((row) => row[at]?.z).find((format) => format && format !== 'General') as string | undefined,
-      })),
+      columns: headers.map((cell) => ({ header: cell?.w ?? textOf(cell?.v) })),
+      ...(!isText && { formats: rows.map((row) => row.map((cell) => textOf(cell?.z).replace(/^General$/, ''))) }),
       rows: rows.map((row) =>
         row.map((cell) => {
+          if (cell?.t === 'z' && cell.f)
+            refuse(`「${name}」里有公式没有算出结果：${input.path}。请用户用 Excel 或 WPS 打开它，保存后再试`)
           const value = (cell?.t === 'e' ? cell.w : cell?.v) ?? null
           return typeof value === 'string' && /^[=']/.test(value) ? `'${value}` : (value as Cell)
         }),
@@ -151,7 +153,7 @@ function sheetsOfTables(input: Input): Sheet[] {
   })
 }
 
-const READERS: Record<string, (input: Input) => Sheet[]> = {
+const READERS: Record<string, (input: Input) => Sheet[] | Promise<Sheet[]>> = {
   '.json': sheetsOfJson,
   '.md': sheetsOfMarkdown,
   '.csv': sheetsOfTables,
@@ -159,9 +161,9 @@ const READERS: Record<string, (input: Input) => Sheet[]> = {
   '.xlsx': sheetsOfTables,
 }
 
-export function readSheets(source: Input): Sheet[] {
+export async function readSheets(source: Input): Promise<Sheet[]> {
   const readSource = READERS[extname(source.path).toLowerCase()]
   if (!readSource) refuse(`Excel 不能由这种文件生成：${source.path}。可用：${Object.keys(READERS).join(' ')}`)
-  const sheets = readSource(source)
+  const sheets = await readSource(source)
   return sheets.length ? sheets : refuse(`没有找到表格：${source.path}`)
 }

@@ -1,9 +1,10 @@
 // Opens whatever people call a table: .xlsx, .xls, and text in any of the encodings that such files come in.
 import { basename, extname } from 'node:path'
-import { type CellObject, read, SSF, type WorkBook } from '@e965/xlsx'
+import { type CellObject, read, SSF, utils, type WorkBook } from '@e965/xlsx'
 import { messageOf, textOf } from '../../../foundation/base/unknown-value.ts'
 import { decodeText, type Input, isOldFormat, openParts, type Parts, refuseDamaged, refuseLocked } from '../format.ts'
-import { CHINESE_FORMAT, DAYS_TO_1904, FORMATS, showNumber } from './cell-text.ts'
+import { CHINESE_FORMAT, DAYS_TO_1904, displayNumber, FORMATS, showNumber } from './cell-text.ts'
+import { resultsIn } from './recalculate.ts'
 
 export interface TableFile {
   book: WorkBook
@@ -31,14 +32,26 @@ function mendDate(cell: CellObject, isFrom1904: boolean | undefined) {
 function mendText(cell: CellObject) {
   const format = textOf(cell.z) || 'General'
   if (cell.t !== 'n' || (cell.w !== undefined && format.search(CHINESE_FORMAT) < 0)) return
-  try {
-    cell.w = showNumber(Number(cell.v), format)
-  } catch {
-    cell.w = String(cell.v) // a format that no program should have written
+  cell.w = displayNumber(Number(cell.v), format)
+}
+
+async function fillInResults({ SheetNames, Sheets }: WorkBook, parts: Parts) {
+  const missing = SheetNames.flatMap((name) =>
+    (Sheets[name]!['!data'] ?? []).flatMap((cells, row) =>
+      (cells ?? []).flatMap((cell, column) =>
+        cell?.t === 'z' && cell.f ? { cell, place: `${name}!${utils.encode_cell({ r: row, c: column })}` } : [],
+      ),
+    ),
+  )
+  const results = missing.length ? await resultsIn(parts) : null
+  for (const { cell, place } of missing) {
+    const result = results?.get(place) ?? null
+    if (typeof result === 'number') Object.assign(cell, { t: 'n', v: result })
+    else if (result !== null) Object.assign(cell, { t: 's', v: String(result), w: String(result) })
   }
 }
 
-export function openTables(input: Input): TableFile {
+export async function openTables(input: Input): Promise<TableFile> {
   const { path, bytes } = input
   const ending = extname(path).toLowerCase()
   const isOld = isOldFormat(input)
@@ -53,6 +66,7 @@ export function openTables(input: Input): TableFile {
       book.Sheets = { [name]: book.Sheets[book.SheetNames[0]!]! }
       book.SheetNames = [name]
     }
+    if (parts.size) await fillInResults(book, parts)
     const { date1904 } = book.Workbook?.WBProps ?? {}
     for (const name of book.SheetNames)
       for (const row of book.Sheets[name]!['!data'] ?? [])
