@@ -9,6 +9,7 @@ import {
   LevelFormat,
   Packer,
   Paragraph,
+  SymbolRun,
   Textbox,
   TextRun,
 } from 'docx'
@@ -109,6 +110,7 @@ async function contract(): Promise<Buffer> {
             }),
             clause(new TextRun('本合同一式两份。')),
             new Textbox({ children: [new Paragraph('机密')] }),
+            new Paragraph({ children: [new SymbolRun('F0A8'), new TextRun('已盖章')] }),
           ],
         },
       ],
@@ -121,6 +123,7 @@ test('a contract shows its numbers, tracked changes and comments, and a change t
     { find: '应在30日内', replace: '应在60日内' },
     { find: '含税', replace: '含增值税' }, // within what 张三 put in
     { after: '一式两份', insert: '本合同自签字之日起生效。' },
+    { find: '□已', replace: '☑已' },
   ]
   const { folder, office } = startOffice({
     '合同.docx': await contract(),
@@ -144,7 +147,7 @@ test('a contract shows its numbers, tracked changes and comments, and a change t
   const compared = office('--compare', '--input', '合同.docx', '--input', '新合同.docx')
   expect(compared).toContain('甲方应在<del>30</del><ins>60</ins>日内付款。')
   expect(compared).toContain('<ins>第三条 本合同自签字之日起生效。</ins>')
-  expect(compared).toContain('有 2 处不同')
+  expect(compared).toContain('有 3 处不同')
 
   office('修订.docx', '--input', '合同.docx', '--input', 'b.json')
   const tracked = office('--input', '修订.docx')

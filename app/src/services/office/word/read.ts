@@ -22,28 +22,6 @@ const PASSED_OVER = new Set([
 
 const CHANGE_END = /<\/(ins|del)>$/
 
-/** The boxes of forms are drawn with signs of fonts that have no letters. */
-const SYMBOLS: Record<string, string> = {
-  'Wingdings F0FE': '☑',
-  'Wingdings F0FD': '☒',
-  'Wingdings F0FC': '✓',
-  'Wingdings F0A8': '□',
-  'Wingdings F06F': '□',
-  'Wingdings 2 F052': '☑',
-  'Wingdings 2 F054': '☒',
-  'Wingdings 2 F050': '✓',
-  'Wingdings 2 F0A3': '□',
-}
-
-function symbolOf(sign: Element): string {
-  const code = (sign.getAttribute('w:char') ?? '').toUpperCase().replace(/^00/, 'F0')
-  const isLetter = !/^(F0|$)/.test(code)
-  return (
-    SYMBOLS[`${sign.getAttribute('w:font')} ${code}`] ??
-    (isLetter ? String.fromCodePoint(Number.parseInt(code, 16)) : '•')
-  )
-}
-
 const isOn = (run: Element, name: string) => {
   const property = childAt(run, 'w:rPr', name)
   return Boolean(property) && !['0', 'false', 'off'].includes(property!.getAttribute('w:val') ?? '')
@@ -90,8 +68,6 @@ function createReader({ parts, marksOf, pictureAt, isFinal }: ReaderDeps, part: 
     switch (node.nodeName) {
       case 'm:t':
         return node.textContent ?? ''
-      case 'w:sym':
-        return symbolOf(node)
       case 'w:r': {
         const text = isOn(node, 'w:vanish') ? '' : innerText(node)
         return text && isOn(node, 'w:strike') ? `~~${text}~~` : text

@@ -4,6 +4,28 @@ import type { Element } from '@xmldom/xmldom'
 import { sameEnds } from '../find-words.ts'
 import { childAt, childrenOf, closest, elementsIn, insertAfter, make, remove } from '../xml.ts'
 
+/** The boxes of forms are drawn with signs of fonts that have no letters. */
+const SYMBOLS: Record<string, string> = {
+  'Wingdings F0FE': '☑',
+  'Wingdings F0FD': '☒',
+  'Wingdings F0FC': '✓',
+  'Wingdings F0A8': '□',
+  'Wingdings F06F': '□',
+  'Wingdings 2 F052': '☑',
+  'Wingdings 2 F054': '☒',
+  'Wingdings 2 F050': '✓',
+  'Wingdings 2 F0A3': '□',
+}
+
+function symbolOf(sign: Element): string {
+  const code = (sign.getAttribute('w:char') ?? '').toUpperCase().replace(/^00/, 'F0')
+  const isLetter = !/^(F0|$)/.test(code)
+  return (
+    SYMBOLS[`${sign.getAttribute('w:font')} ${code}`] ??
+    (isLetter ? String.fromCodePoint(Number.parseInt(code, 16)) : '•')
+  )
+}
+
 /** What a part of a run adds to the text; empty for pictures, marks of notes and the like. */
 export function signOf(part: Element): string {
   switch (part.nodeName) {
@@ -16,6 +38,8 @@ export function signOf(part: Element): string {
     case 'w:br':
     case 'w:cr':
       return part.getAttribute('w:type') ? '' : '\n'
+    case 'w:sym':
+      return symbolOf(part)
     case 'w:noBreakHyphen':
       return '-'
     default:
