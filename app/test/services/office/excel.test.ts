@@ -159,10 +159,12 @@ test('a change touches its cells and what is calculated from them', () => {
       ],
     }),
     '错.json': '{"B9": 1}',
+    '错名.json': '{"B3": "=销量!B3"}',
   })
   office('旧.xlsx', '--input', 'a.json')
   saveLikeExcel(join(folder, '旧.xlsx'))
   expect(office('新.xlsx', '--input', '旧.xlsx', '--input', '错.json')).toContain('写到 A9')
+  expect(office('新.xlsx', '--input', '旧.xlsx', '--input', '错名.json')).toContain('工作表「销量」')
   expect(office('新.xlsx', '--input', '旧.xlsx', '--input', '改.json')).toContain('已写入')
   const text = office('--input', '新.xlsx')
   for (const row of [

@@ -185,6 +185,7 @@ test.for([
   ['nothing to find', [{ find: '', replace: 'x' }], '原文是空的'],
   ['no change', [], '没有给出改动'],
   ['an unknown form', [{ text: '合同' }], '看不懂这个改动'],
+  ['no text', [{ find: '合同', replace: null }], '看不懂这个改动'],
 ] as const)('%s: said, and nothing is written', async ([, changes, message]) => {
   const document = new Document({ sections: [{ children: [new Paragraph('合同'), new Paragraph('同意')] }] })
   const { office } = startOffice({

@@ -21,6 +21,17 @@ export interface Insertion {
 
 const ADDRESS = /^(?:'?(.+?)'?!)?\$?([A-Z]*)\$?(\d+)$/i
 
+const SHEET_NAME = /"[^"]*"|'((?:[^']|'')+)'!|([\p{L}\p{N}_.]+)!/gu
+
+/** The program would ask for a file of that name. */
+function checkSheets(formula: string, sheets: string[]) {
+  for (const [, quoted, plain] of formula.matchAll(SHEET_NAME)) {
+    const name = quoted?.replaceAll("''", "'") ?? plain
+    if (name && !/[[:]/.test(name) && !sheets.some((sheet) => sheet.toLowerCase() === name.toLowerCase()))
+      refuse(`公式 ${formula} 用到工作表「${name}」，但没有它。有：${sheets.join('、')}`)
+  }
+}
+
 export function readChanges(source: Input, sheets: string[]): (Change | Insertion)[] {
   const written = readJson(source)
   if (!isRecord(written)) refuse(`修改要写成 JSON：{"${sheets[0]}!B3": 新值}。${source.path} 不是`)
@@ -35,6 +46,7 @@ export function readChanges(source: Input, sheets: string[]): (Change | Insertio
     const rows = ((isRows ? value : [[value]]) as unknown[][]).map((cells) =>
       cells.map((cell) => readCell(cell, `「${key}」`)),
     )
+    for (const cell of rows.flat()) if (typeof cell === 'string' && cell.startsWith('=')) checkSheets(cell, sheets)
     if (!column) return [{ sheet, row: Number(row), rows }]
     return cellsFrom(sheet, utils.decode_cell(column.toUpperCase() + row), rows, textOf(like) || undefined)
   })

@@ -219,6 +219,10 @@ export async function changeWord(file: Input, sources: Input[]): Promise<Uint8Ar
   function apply(change: Change) {
     const { find: words, delete: unwanted, row, insert } = change
     const neighbour = change.after ?? change.before
+    if (
+      [words, change.replace, unwanted, row, neighbour].some((text) => text !== undefined && typeof text !== 'string')
+    )
+      refuse(`看不懂这个改动：${JSON.stringify(change)}`)
     if (words !== undefined) return replaceWords(find(words), change, tracked)
     if (unwanted !== undefined) return deleteParagraph(findParagraph(unwanted), tracked)
     if (row !== undefined) {
