@@ -47,6 +47,7 @@ test('a workbook has its formulas with their results, and reads as it shows', ()
 test.for([
   ['a formula', '[["=SUM（A1:A2）"]]', '公式写错了'],
   ['its result', '[["=1/0"]]', '#DIV/0!'],
+  ['the name of a column', '[["=[@a]*2"]]', '写单元格地址'],
   ['a long number', '[[6222020200112345]]', '带引号的文本'],
   ['a row', '[[1, 2]]', '只有 1 列'],
 ])('a mistake in %s is told, and leaves no file', ([, rows, message]) => {
@@ -90,8 +91,10 @@ test('formulas and formats show what Excel shows', () => {
   const sheet = 'xl/worksheets/sheet1.xml'
   setPartText(parts, sheet, partText(parts, sheet).replace(/( t="str")?(><f>[^<]*<\/f>)<v>[^<]*<\/v>/g, '$2'))
   writeFileSync(join(folder, 'b.xlsx'), packParts(parts))
+  setPartText(parts, sheet, partText(parts, sheet).replaceAll('</f>', '</f><v>0</v>'))
+  writeFileSync(join(folder, 'd.xlsx'), packParts(parts))
   office('c.xlsx', '--input', 'b.xlsx', '--input', 'a.xlsx')
-  for (const name of ['a', 'b', 'c']) {
+  for (const name of ['a', 'b', 'c', 'd']) {
     const text = office('--input', `${name}.xlsx`)
     for (const [at, result] of Object.values(results).entries())
       expect(text).toContain(`| ${at + 5} |  |  | ${result} |`)

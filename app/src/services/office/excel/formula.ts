@@ -21,6 +21,7 @@ const isNew = (name: string) => NEW_FUNCTIONS.has(name) || (name.includes('.') &
 /** With `=` or without. */
 export function storedFormula(written: string, place: string): string {
   const text = written.trim().replace(/^=/, '')
+  if (text.includes('[@')) refuse(`${place}的公式在文件里不能用 [@列名]：写单元格地址，如 =C{row}*D{row}`)
   try {
     parse(tokenize(text))
   } catch (error) {

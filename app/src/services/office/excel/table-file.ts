@@ -35,18 +35,22 @@ function mendText(cell: CellObject) {
   cell.w = displayNumber(Number(cell.v), format)
 }
 
+/** Some programs that calculate nothing leave the result out, and others write 0 for each. */
 async function fillInResults({ SheetNames, Sheets }: WorkBook, parts: Parts) {
-  const missing = SheetNames.flatMap((name) =>
+  const formulas = SheetNames.flatMap((name) =>
     (Sheets[name]!['!data'] ?? []).flatMap((cells, row) =>
       (cells ?? []).flatMap((cell, column) =>
-        cell?.t === 'z' && cell.f ? { cell, place: `${name}!${utils.encode_cell({ r: row, c: column })}` } : [],
+        cell?.f ? { cell, place: `${name}!${utils.encode_cell({ r: row, c: column })}` } : [],
       ),
     ),
   )
+  const isEmpty = ({ cell }: { cell: CellObject }) => cell.t === 'z' || cell.v === 0
+  const missing = formulas.every(isEmpty) ? formulas : formulas.filter(({ cell }) => cell.t === 'z')
   const results = missing.length ? await resultsIn(parts) : null
   for (const { cell, place } of missing) {
     const result = results?.get(place) ?? null
-    if (typeof result === 'number') Object.assign(cell, { t: 'n', v: result })
+    if (typeof result === 'number')
+      Object.assign(cell, { t: 'n', v: result, w: displayNumber(result, textOf(cell.z) || 'General') })
     else if (result !== null) Object.assign(cell, { t: 's', v: String(result), w: String(result) })
   }
 }
