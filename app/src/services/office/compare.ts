@@ -9,6 +9,8 @@ const NUMBER =
   /^[\s#>-]*(第[\d一二三四五六七八九十百零]+[条章节款]\s+|\d{1,2}([.．]\d{1,2})+(?!\s*[\d.．a-z%％万亿千百元倍折米吨个台人次年月日天前后至到起~-])\s*|[(（]?[\d一二三四五六七八九十]+[)）.．、](?!\d)\s*)?/
 /** Where they end, a printed page has nothing but space. */
 const TABLE_HEAD = /^\|( --- \|)+$/gm
+/** What a reader says of pictures of text, which nobody has compared. */
+const SCANNED = /^第 [\d、]+ 页没有文字.*$/gm
 const NEAR_CHARS = 60
 /** Below it, two texts are no versions of each other. */
 const MIN_SHARE = 0.4
@@ -50,7 +52,13 @@ function markWords(before: string, after: string): string {
 export function compareTexts(before: string, after: string): string {
   const haveTables = [before, after].every((text) => text.search(TABLE_HEAD) >= 0)
   const [old, present] = [before, after].map((text) =>
-    (haveTables ? text : text.replace(TABLE_HEAD, '').replaceAll('|', ' ')).split('\n').filter((line) => line.trim()),
+    (haveTables ? text : text.replace(TABLE_HEAD, '').replaceAll('|', ' '))
+      .replace(SCANNED, '')
+      .split('\n')
+      .filter((line) => line.trim()),
+  )
+  const scanned = [before, after].flatMap((text, at) =>
+    (text.match(SCANNED) ?? []).map((pages) => `${at ? '后' : '前'}一个文件没有比较完：${pages}`),
   )
   // PDF files have room between Chinese and numbers, or none, as the program liked that wrote them.
   const edits = editsOf(old!, present!, (line) => line.replace(NUMBER, '').replace(/\s/g, ''))
@@ -59,7 +67,8 @@ export function compareTexts(before: string, after: string): string {
     const near = edits[at - 1]?.kept.at(-1)?.slice(0, NEAR_CHARS)
     return `【${near ? `在“${near}”之后` : '开头'}】\n${markWords(removed.join('\n'), added.join('\n'))}`
   })
-  return changes.length
-    ? [`有 ${changes.length} 处不同。<del> 只在前一个文件里，<ins> 只在后一个文件里：`, ...changes].join('\n\n')
-    : '两个文件的文字相同（自动编号除外）'
+  const result = changes.length
+    ? `有 ${changes.length} 处不同。<del> 只在前一个文件里，<ins> 只在后一个文件里：`
+    : `两个文件${scanned.length ? '其余' : ''}的文字相同（自动编号除外）`
+  return [...scanned, result, ...changes].join('\n\n')
 }

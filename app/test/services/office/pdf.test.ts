@@ -44,6 +44,7 @@ test('Markdown, HTML and pictures become one PDF, whose pages can be taken out a
 
   expect(readFileSync(join(folder, '全部.pdf'), 'latin1').match(/DCTDecode/g)).toHaveLength(3) // the photo, however named
   expect(office('照片.pdf', '--input', '全部.pdf', '--pages', '3')).toContain('已写入')
+  expect(office('--compare', '--input', '照片.pdf', '--input', '全部.pdf')).toContain('前一个文件没有比较完：第 1 页')
   office('--input', '照片.pdf', '--images', 'pages')
   const { dominant } = await sharp(readFileSync(join(folder, 'pages/照片-1.png'))).stats()
   expect(dominant.r).toBeGreaterThan(200)

@@ -37,11 +37,11 @@ async function read(input: Input, { pages, images, compare }: Options): Promise<
       .toBuffer()
     texts.push(`图片：${savePicture(input, images, `${number}.png`, picture)}`)
   }
-  if (compare && !withoutText.length) return textOfLines(withoutMargins(lines))
-  if (numbers.length < file.pageCount) texts.push(`这个文件共 ${file.pageCount} 页`)
+  const result = compare ? [textOfLines(withoutMargins(lines))] : texts
+  if (!compare && numbers.length < file.pageCount) result.push(`这个文件共 ${file.pageCount} 页`)
   if (withoutText.length && !images)
-    texts.push(`第 ${withoutText.join('、')} 页没有文字，多半是扫描件：加 --images "文件夹" 存成图片，再看图`)
-  return texts.join('\n')
+    result.push(`第 ${withoutText.join('、')} 页没有文字，多半是扫描件：加 --images "文件夹" 存成图片，再看图`)
+  return result.join('\n')
 }
 
 async function make(sources: Input[], { pages }: Options) {
