@@ -75,14 +75,11 @@ test('formulas and formats show what Excel shows', () => {
   ]
   const shown = {
     name: '格式',
-    columns: [
-      { header: 'a', format: 'aaaa' },
-      { header: 'b', format: '0\\.0,"万"' },
-    ],
+    columns: [{ header: 'a', format: 'aaaa' }, { header: 'b', format: '0\\.0,"万"' }, '条款'],
   }
   const sheets = [
     { columns: ['日期', '编号', '数'], rows },
-    { ...shown, rows: [['2026-01-05', 46027]] },
+    { ...shown, rows: [['2026-01-05', 46027, '3.1']] },
   ]
   const { office, folder } = startOffice({ 'a.json': JSON.stringify({ sheets }) })
   office('a.xlsx', '--input', 'a.json')
@@ -98,7 +95,7 @@ test('formulas and formats show what Excel shows', () => {
     const text = office('--input', `${name}.xlsx`)
     for (const [at, result] of Object.values(results).entries())
       expect(text).toContain(`| ${at + 5} |  |  | ${result} |`)
-    expect(text).toContain('| 2 | 星期一 | 4.6万 |')
+    expect(text).toContain('| 2 | 星期一 | 4.6万 | 3.1 |')
   }
 })
 

@@ -76,6 +76,9 @@ function addHighlights(sheet: Worksheet, { header, highlight = {} }: Column, fir
   if (rules.length) sheet.addConditionalFormatting({ ref: range, rules })
 }
 
+/** In such a column clause 1.10 comes after 1.9. */
+const NUMBERED = /[编序型款项条]号$|条款$|章节$|版本$|^(no|wbs|version)\b/i
+
 function fillSheet(sheet: Worksheet, { columns, rows, formats }: Sheet) {
   if (columns.length) sheet.addRow(columns.map(({ header }) => header))
   const first = sheet.rowCount + 1
@@ -85,12 +88,17 @@ function fillSheet(sheet: Worksheet, { columns, rows, formats }: Sheet) {
     const letter = encodeCol(at)
     const format = column.format && formatOf(column.format)
     const written = rows.map((row) => row[at] ?? column.formula ?? null)
-    const isText = format === FORMATS.text || written.some((value) => typeof value === 'string' && isIdentifier(value))
+    const isNumbered = !format && NUMBERED.test(column.header)
+    const isText =
+      format === FORMATS.text ||
+      written.some(
+        (value) => typeof value === 'string' && (isIdentifier(value) || (isNumbered && /^\d+\.\d+$/.test(value))),
+      )
     for (const [index, given] of written.entries()) {
       const number = first + index
       const filled = typeof given === 'string' ? given.replaceAll('{row}', String(number)) : given
       const own = formats?.[index]?.[at]
-      const isTextCell = formats ? own === FORMATS.text && typeof given === 'string' : isText
+      const isTextCell = formats ? typeof given === 'string' && (own === FORMATS.text || isText) : isText
       const entry = readEntry(filled, isTextCell, `${sheet.name}!${letter}${number}`)
       const cell = sheet.getCell(number, at + 1)
       cell.value = entry.formula ? { formula: entry.formula } : entry.value
