@@ -200,6 +200,8 @@ export async function pressKey({ page }: PageCall, args: KeyArgs) {
   const modifiers = normalizeModifiers(args.modifiers)
   const combo = [...modifiers.map((name) => KEY_LABELS[name]), key.length === 1 ? key.toUpperCase() : key].join('+')
   await page.keyboard.press(combo)
+  // The word of what the page has sent at the key may come behind the key's own answer, but not behind one of the page.
+  await page.evaluate('0').catch(() => {})
   return { ok: true, key, modifiers, combo }
 }
 
