@@ -1,7 +1,7 @@
 // The PATH of the user's terminals, for a program that a menu has started: nvm and its like add to it in start files that
 // only an interactive shell reads.
 import { fieldsOf, textOf } from '../foundation/base/unknown-value.ts'
-import { execFileText } from '../services/mcp/packages/exec-file-text.ts'
+import { execFileText } from '../services/commands/exec-file-text.ts'
 
 const WAIT_MS = 10_000
 

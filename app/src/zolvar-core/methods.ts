@@ -73,7 +73,7 @@ export function createMethods({ emit, callHost, cancelRequests, log }: MethodDep
   const planner = once(async () => (await import('./planner/runs.ts')).createPlannerRuns())
 
   async function openTransport() {
-    const { transportFor } = await import('../foundation/base/http-transport.ts')
+    const { transportFor } = await import('../foundation/net/http-transport.ts')
     const url = URL.parse(configured.llm?.baseUrl ?? '')
     if (url) void transportFor(url)
   }

@@ -2,9 +2,9 @@
 
 import { compareNames } from '../base/compare-names.ts'
 import { mapWithConcurrency } from '../base/map-with-concurrency.ts'
-import { fetchByProxy } from '../base/proxied-fetch.ts'
 import { buildLlmHeaders, connectionFailureText, resolveLlmEndpoint } from '../llm/llm-request.ts'
 import { probeRefusalOf } from '../llm/probe-answer.ts'
+import { fetchByProxy } from '../net/proxied-fetch.ts'
 
 const DEFAULT_PROBE_CONCURRENCY = 5
 const DEFAULT_PROBE_TIMEOUT_MS = 8000

@@ -1,6 +1,5 @@
 // The test requests of the model editors. They are made here, so that the page needs no connection to any address.
 import { codedError } from '../../foundation/base/coded-error.ts'
-import { fetchByProxy } from '../../foundation/base/proxied-fetch.ts'
 import {
   fieldsOf,
   isRecord,
@@ -19,6 +18,7 @@ import {
   resolveLlmEndpoint,
 } from '../../foundation/llm/llm-request.ts'
 import { type ProbeAnswer, parseProbeBody, probeRefusalOf } from '../../foundation/llm/probe-answer.ts'
+import { fetchByProxy } from '../../foundation/net/proxied-fetch.ts'
 import type { RpcHandlers } from '../handler-deps.ts'
 
 /** The user is watching the button. */

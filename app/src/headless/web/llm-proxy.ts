@@ -2,8 +2,8 @@
 import type { IncomingHttpHeaders, IncomingMessage, ServerResponse } from 'node:http'
 import { pipeline } from 'node:stream'
 import { UPSTREAM_HEADER } from '../../bridge/web/web-protocol.ts'
-import { transportFor } from '../../foundation/base/http-transport.ts'
 import { messageOf, textOf } from '../../foundation/base/unknown-value.ts'
+import { transportFor } from '../../foundation/net/http-transport.ts'
 import { answerText, OWN_ORIGIN_ONLY } from './page-access.ts'
 
 const KEPT_FROM_UPSTREAM = [UPSTREAM_HEADER, 'cookie', 'host', 'origin', 'referer', 'connection', 'content-length']

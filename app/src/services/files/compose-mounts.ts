@@ -2,8 +2,8 @@
 // takes its name, so it has to be written in place.
 import { accessSync, constants, existsSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
+import { foldersUpFrom } from '../../foundation/base/folders-up-from.ts'
 import { plainTextOrEmpty } from '../../foundation/base/plain-file.ts'
-import { foldersUpFrom } from '../lsp/paths.ts'
 
 /** By name, since to list a folder of thousands for each of its files would take minutes. */
 const COMPOSE_FILES = ['compose', 'docker-compose'].flatMap((stem) =>

@@ -1,7 +1,7 @@
 // Paths that may be an SSH host's. One that begins with "/" stays POSIX text on every platform: resolved on Windows, it
 // would get a drive letter.
 
-import { dirname, isAbsolute, posix, relative, resolve, sep } from 'node:path'
+import { isAbsolute, posix, relative, resolve, sep } from 'node:path'
 import { withSlashes } from '../../foundation/base/slashes.ts'
 
 /** Few paths hold anything to resolve, and a project has thousands that are looked at again and again. */
@@ -29,9 +29,3 @@ export const isUnderRoot = (path: string, root: string) => relativeTo(root, path
 
 /** Letter case never tells two files apart. */
 export const fileKey = (path: string) => withSlashes(absolutePath(path)).toLowerCase()
-
-/** The folder and those above it, the nearest first. */
-export function foldersUpFrom(folder: string, most = Infinity): string[] {
-  const parent = dirname(folder)
-  return most <= 1 || parent === folder ? [folder] : [folder, ...foldersUpFrom(parent, most - 1)]
-}

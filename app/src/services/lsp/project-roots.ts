@@ -1,13 +1,14 @@
 // Which tools a folder is set up for, and which project a file belongs to, both by marker files.
 
 import { dirname, join } from 'node:path'
+import { foldersUpFrom } from '../../foundation/base/folders-up-from.ts'
 import { isFile } from '../../foundation/base/is-file.ts'
 import { readJsonFile } from '../../foundation/base/json-file.ts'
 import { plainTextOrEmpty } from '../../foundation/base/plain-file.ts'
 import { fieldsOf } from '../../foundation/base/unknown-value.ts'
 import type { ScanEngine } from './checkers/findings.ts'
 import type { ServerKey } from './language-registry.ts'
-import { foldersUpFrom, isUnderRoot } from './paths.ts'
+import { isUnderRoot } from './paths.ts'
 
 const MAX_FOLDERS = 24
 

@@ -1,9 +1,9 @@
 // One request to a speech endpoint, and the words in which it refuses.
 import { codedError } from '../../foundation/base/coded-error.ts'
-import { fetchByProxy } from '../../foundation/base/proxied-fetch.ts'
 import { fieldsOf, trimmedString } from '../../foundation/base/unknown-value.ts'
 import { connectionFailureText, type HeaderMap, type LlmHeaderConfig } from '../../foundation/llm/llm-request.ts'
 import { parseProbeBody } from '../../foundation/llm/probe-answer.ts'
+import { fetchByProxy } from '../../foundation/net/proxied-fetch.ts'
 
 const QUOTED_BODY_CHARS = 240
 

@@ -6,8 +6,8 @@ import { rename, rm, stat } from 'node:fs/promises'
 import { text } from 'node:stream/consumers'
 import { pipeline } from 'node:stream/promises'
 import { codedError } from '../../foundation/base/coded-error.ts'
-import { fetchByProxy } from '../../foundation/base/proxied-fetch.ts'
 import { fieldsOf, messageOf } from '../../foundation/base/unknown-value.ts'
+import { fetchByProxy } from '../../foundation/net/proxied-fetch.ts'
 import { type FeedEntry, type FeedSystem, feedFileName, isSignedBy, parseFeedEntry, sha512Of } from './feed.ts'
 
 /** Short enough for the fallback feed to be heard before the window gives up waiting. */

@@ -1,8 +1,8 @@
 // A GET request to the internet in which every address passes the guard, also that of each redirect.
 import type { Dispatcher } from 'undici'
 import { codedError } from '../../foundation/base/coded-error.ts'
-import { fetchByProxy, proxyDispatcherFor } from '../../foundation/base/proxied-fetch.ts'
 import { codeOf } from '../../foundation/base/unknown-value.ts'
+import { fetchByProxy, proxyDispatcherFor } from '../../foundation/net/proxied-fetch.ts'
 import { assertSafeUrl, lookupPublic } from './url-guard.ts'
 
 const MAX_REDIRECTS = 5

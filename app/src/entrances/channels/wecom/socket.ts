@@ -1,8 +1,8 @@
 // The socket to the smart-bot service, and the test of a bot's credentials.
 // The service allows one connection per bot: a new subscription displaces the one before it.
 import { WebSocket } from 'ws'
-import { transportFor } from '../../../foundation/base/http-transport.ts'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
+import { transportFor } from '../../../foundation/net/http-transport.ts'
 import { type ProbeResult, parseFrame, subscribeFrame, type WecomCredentials } from './frames.ts'
 
 const ENDPOINT = 'wss://openws.work.weixin.qq.com'

@@ -1,6 +1,8 @@
 // What a run of a command-line checker yields, and how its findings are shared out among files.
+
+import { foldersUpFrom } from '../../../foundation/base/folders-up-from.ts'
 import { type DiagnosticLimits, firstOf, isError, type LspDiagnostic, limitDiags } from '../diagnostic.ts'
-import { absolutePath, foldersUpFrom, relativeTo } from '../paths.ts'
+import { absolutePath, relativeTo } from '../paths.ts'
 
 export type Linter = 'eslint' | 'ruff' | 'prettier'
 export type RemoteEngine = 'tsc' | Linter

@@ -1,7 +1,8 @@
 // The requests to a remote server. No message of it is read past the limit, whatever it was packed to; and an answer
 // that breaks off fails its own call at once, where the library would wait for it in vain.
-import { fetchByProxy } from '../../../foundation/base/proxied-fetch.ts'
+
 import { fieldsOf, messageOf, parseJsonOrUndefined, textOf } from '../../../foundation/base/unknown-value.ts'
+import { fetchByProxy } from '../../../foundation/net/proxied-fetch.ts'
 import { MESSAGE_MAX_CHARS } from './process-transport.ts'
 
 const MAX_REDIRECTS = 5

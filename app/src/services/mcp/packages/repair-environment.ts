@@ -3,7 +3,7 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { join } from 'node:path'
 import { atomicWriteFileSync } from '../../../foundation/base/atomic-file.ts'
-import { execFileText } from './exec-file-text.ts'
+import { execFileText } from '../../commands/exec-file-text.ts'
 
 const REPAIR_FILE = 'repair-mcp-environment.bat'
 const REPAIR_LINES = [

@@ -1,9 +1,9 @@
 // Runs a program to its end, for what it prints.
 
 import { once } from 'node:events'
-import { codeOf, messageOf } from '../../../foundation/base/unknown-value.ts'
-import { withTimeout } from '../../../foundation/base/with-timeout.ts'
-import { endChild, startChild } from '../../commands/child-process.ts'
+import { codeOf, messageOf } from '../../foundation/base/unknown-value.ts'
+import { withTimeout } from '../../foundation/base/with-timeout.ts'
+import { endChild, startChild } from './child-process.ts'
 
 const OUTPUT_MAX_CHARS = 1024 * 1024
 
