@@ -39,7 +39,7 @@ import type { ContextAudit } from '../context/completion-fold.ts'
 import { subagentActivityAt } from '../tool-calls/subagent-activity.ts'
 import { capDelegateResults } from '../tool-results/tool-result-cap.ts'
 import { traceToolMediaPaths } from '../turn/tool-media.ts'
-import { reasoningTextFromTrace, textsInPassing, traceToolsOf, withAnswerInPassing } from '../turn/turn-delivery.ts'
+import { traceToolsOf, withAnswerInPassing } from '../turn/turn-delivery.ts'
 import { applyTurnEndSynthesis, type TurnSynthesisOptions } from '../turn/turn-synthesis.ts'
 import { clearPendingVisionImages } from '../vision/vision-buffer.ts'
 import { createRequestSnapshotWriter, resolveSnapshotLimits } from './request-snapshot.ts'
@@ -62,7 +62,7 @@ const CUT_OFF_NOTE = '——（模型的回答被截断，没有写完。发送�
 const lostCallNote = (name: string) =>
   `——（模型把工具调用写成了文字，${name} 没有执行。请重发一次，或换一个模型或接口）`
 const cutPromptNote = (tokens: number) =>
-  `——（模型服务只读了请求末尾的 ${tokens} 个 token，没有看到规则和工具。请把它的上下文长度调到 32768 以上，如环境变量 OLLAMA_CONTEXT_LENGTH，再重启它）`
+  `——（模型服务只读了请求末尾的 ${tokens} 个 token，没有看到规则和工具。请把它的上下文长度调到 64000 以上，如环境变量 OLLAMA_CONTEXT_LENGTH，再重启它）`
 const UNFINISHED_NOTE = '——（模型说了下一步就停下了，后面没有做。发送「继续」可以接着做）'
 const OVERFLOW_NOTE = '上下文已满：本轮到最后一轮为止的内容已交付，可能不完整。'
 
@@ -336,11 +336,8 @@ function withShortfallNote(run: Run, { content, cutOff, promptCutTo }: RunDone, 
   const isOffered = (name: string) => run.tools.some((tool) => tool.function.name === name)
   const [, bareCall = ''] = BARE_CALL_RE.exec(content) ?? []
   if (isOffered(bareCall)) return withNote(lostCallNote(bareCall))
-  if (!run.progress.tools) return withLostCallNote(content, isOffered)
-  // From what the model has thought and said beside its tools, a new answer will be written in place of such a text.
-  const isWrittenAnew = reasoningTextFromTrace(trace) || textsInPassing(trace).length > 0
-  const told = isWrittenAnew ? content : withLostCallNote(content, isOffered)
-  if (told !== content) return told
+  const told = withLostCallNote(content, isOffered)
+  if (told !== content || !run.progress.tools) return told
   const showsMedia = traceToolsOf(trace).some((tool) => traceToolMediaPaths(tool).length > 0) // "This is the page:"
   return /[:：][\s*_]*$/.test(content) && !showsMedia ? withNote(UNFINISHED_NOTE) : content
 }
