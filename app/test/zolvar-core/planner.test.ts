@@ -26,7 +26,7 @@ const TWO =
 
 test.each([
   ['fenced, with prose', `Use {braces}:\n\`\`\`json\n${TWO}\n\`\`\`\nDone {}`, 'a:A b:B'],
-  ['after a draft', `<think>{"subtasks": [{"title": "no"}]}</think>{"subtasks": []} or rather ${TWO}`, 'a:A b:B'],
+  ['after a draft', `{"subtasks": []} or rather ${TWO}`, 'a:A b:B'],
   ['wrapped', `{"plan": ${TWO}}`, 'a:A b:B'],
   ['cut inside a text', TWO.slice(0, -6), 'a:A b:B'],
   ['cut after a key', `${TWO.slice(0, -3)}, "instruction":`, 'a:A b:B'],

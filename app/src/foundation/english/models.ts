@@ -96,8 +96,8 @@ export const MODEL_PHRASES: Phrases = {
     '(The answer was cut off. Send “go on” to have the rest, or pick another model)',
   '（模型把工具调用写成了文字，{} 没有执行。请重发一次，或换一个模型或接口）':
     '(The model wrote its tool call as text, and {} was not run. Send your message again, or pick another model or service)',
-  '（模型服务只读了请求末尾的 {} 个 token，没有看到规则和工具。请把它的上下文长度调到 32768 以上，如环境变量 OLLAMA_CONTEXT_LENGTH，再重启它）':
-    '(The model service has read only the last {} tokens of the request, and has seen neither rules nor tools. Raise its context length to 32768 or more, such as by the variable OLLAMA_CONTEXT_LENGTH, and start it again)',
+  '（模型服务只读了请求末尾的 {} 个 token，没有看到规则和工具。请把它的上下文长度调到 64000 以上，如环境变量 OLLAMA_CONTEXT_LENGTH，再重启它）':
+    '(The model service has read only the last {} tokens of the request, and has seen neither rules nor tools. Raise its context length to 64000 or more, such as by the variable OLLAMA_CONTEXT_LENGTH, and start it again)',
   '（模型说了下一步就停下了，后面没有做。发送「继续」可以接着做）':
     '(The model named its next step and stopped there. Send “go on” to have it done)',
   '（本轮的轮次或工具次数已用完，任务可能还没有做完。发送「继续」可以接着做）':

@@ -6,6 +6,7 @@ import { fieldsOf, isRecord } from '../../foundation/base/unknown-value.ts'
 import type { LlmCompleteResult, LlmUsage, Signatures } from '../../foundation/core-client/core-protocol.ts'
 import { addReasoningDetails, answerTextOf, stringOf, thinkingOf } from './delta.ts'
 import { responseFailure, serviceMessage, serviceText, transportFailure } from './failure.ts'
+import { createThinkingSplitter } from './marked-thinking.ts'
 
 export interface ModelAnswer extends Omit<LlmCompleteResult, 'raw' | 'toolCalls'> {
   toolCalls: (LlmCompleteResult['toolCalls'][number] & Pick<Signatures, 'extra_content'>)[]
@@ -60,6 +61,7 @@ export function createAnswerReader(onPiece: OnPiece) {
 
   const content: string[] = []
   const reasoning: string[] = []
+  const markedThinking = createThinkingSplitter()
   const toolCalls: ToolCall[] = []
   const reasoningDetails: Record<string, unknown>[] = []
   let extraContent: unknown
@@ -90,14 +92,19 @@ export function createAnswerReader(onPiece: OnPiece) {
     if (piece) call.arguments.push(typeof piece === 'string' ? piece : JSON.stringify(piece))
   }
 
-  function addDelta(delta: Record<string, unknown>, isWhole: boolean): void {
-    const text = answerTextOf(delta)
-    const thought = thinkingOf(delta)
+  function addWords(text: string, thought: string): void {
     if (text) content.push(text)
     if (thought) reasoning.push(thought)
     newContent += text
     newReasoning += thought
-    hasGrown ||= !!text || !!thought || Array.isArray(delta.tool_calls)
+  }
+
+  function addDelta(delta: Record<string, unknown>, isWhole: boolean): void {
+    const words = answerTextOf(delta)
+    const thought = thinkingOf(delta)
+    const [text, marked] = markedThinking.split(words)
+    addWords(text, thought + marked)
+    hasGrown ||= !!words || !!thought || Array.isArray(delta.tool_calls)
     addReasoningDetails(reasoningDetails, delta.reasoning_details)
     extraContent = delta.extra_content ?? extraContent
     if (Array.isArray(delta.tool_calls))
@@ -198,6 +205,7 @@ export function createAnswerReader(onPiece: OnPiece) {
         splitLines('\n\n')
         if (!ended && !finishReason) throw transportFailure('回答中途断开')
       }
+      addWords(...markedThinking.rest())
       flushPieces()
       return {
         content: content.join(''),

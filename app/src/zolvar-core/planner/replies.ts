@@ -16,7 +16,6 @@ export interface Verdict extends PlanReview {
   retries: Map<string, string>
 }
 
-const withoutThinking = (reply: string) => reply.replace(/<think>.*?<\/think>/gs, '')
 const titleOf = (text: string) => oneLine(text).slice(0, TITLE_MAX_CHARS).toWellFormed()
 
 /** Where we name a worker, we write "执行器 B". */
@@ -70,7 +69,7 @@ export function normalizePlan(given: unknown): Plan | null {
   }
 }
 
-export const readPlan = (reply: string) => normalizePlan(findJsonObject(withoutThinking(reply), 'subtasks'))
+export const readPlan = (reply: string) => normalizePlan(findJsonObject(reply, 'subtasks'))
 
 /** One worker does it all, which sends the request back to the ordinary loop. */
 export function singleTaskPlan(userText: string): Plan {
@@ -88,7 +87,7 @@ export function singleTaskPlan(userText: string): Plan {
 
 /** Null when the reply says neither yes nor no. */
 export function readVerdict(reply: string): Verdict | null {
-  const { accepted, notes, retry } = findJsonObject(withoutThinking(reply), 'accepted') ?? {}
+  const { accepted, notes, retry } = findJsonObject(reply, 'accepted') ?? {}
   const word = trimmed(accepted).toLowerCase()
   if (word !== 'true' && word !== 'false') return null
   const named = isRecord(retry) || trimmedString(retry) ? [retry] : listOf(retry)
@@ -100,7 +99,7 @@ export function readVerdict(reply: string): Verdict | null {
 
 /** Null when the reply names no attempt. */
 export function readPick(reply: string): { number: number; reason: string } | null {
-  const { pick, reason } = findJsonObject(withoutThinking(reply), 'pick') ?? {}
+  const { pick, reason } = findJsonObject(reply, 'pick') ?? {}
   const number = Number(trimmed(pick))
   return number ? { number, reason: trimmedString(reason) } : null
 }

@@ -32,8 +32,9 @@ import { type PendingCall, traceRound } from './trace.ts'
 
 const CUT_OFF_REASONS = ['length', 'content_filter', 'sensitive']
 const NAME_MAX_CHARS = 64
-/** The windows of local services are multiples of it. */
+/** The windows of local services are multiples of it. Some keep half of one, and a few tokens of the beginning. */
 const WINDOW_STEP_TOKENS = 1024
+const FEWEST_CUT_TOKENS = 1000
 const PREPARE_TIMEOUT_MS = 60_000
 /** The host gives up on a run of which it hears nothing. */
 const SIGN_OF_LIFE_MS = 30_000
@@ -248,7 +249,9 @@ export function createRuns({ emit, callHost }: RunsDeps) {
   }
 
   /** One answer of the model. While the service finds the context too long, less of it is sent. */
-  async function request(run: Run): Promise<{ answer: ModelAnswer; compacted: FoldFact | undefined }> {
+  async function request(
+    run: Run,
+  ): Promise<{ answer: ModelAnswer; sent: ChatMessage[]; compacted: FoldFact | undefined }> {
     let compacted = fold(run)
     let messages = await prepareMessages(run)
     let streamed = false
@@ -258,7 +261,7 @@ export function createRuns({ emit, callHost }: RunsDeps) {
     const shorterOnes = shorterRequests(run, messages)
     for (;;) {
       try {
-        return { answer: await ask(run, messages, onStreamed), compacted }
+        return { answer: await ask(run, messages, onStreamed), sent: messages, compacted }
       } catch (error) {
         const shorter = !streamed && isContextOverflowError(error) ? shorterOnes.next().value : undefined
         if (!shorter) throw error
@@ -296,14 +299,15 @@ export function createRuns({ emit, callHost }: RunsDeps) {
 
   /**
    * A local service with a small window drops the beginning of what it is sent, rules and tools included, and says
-   * nothing. It then counts exactly its window.
+   * nothing. It then counts its window, or half of it, give or take a few.
    */
-  function isCutPrompt({ transport, messages, tools }: Run, promptTokens: number): boolean {
-    if (!transport.url.startsWith('http:') || !promptTokens || promptTokens % WINDOW_STEP_TOKENS !== 0) return false
-    return promptTokens < 0.75 * (estimateTranscript(messages) + estimateToolsTokens(tools))
+  function isCutPrompt({ transport, tools }: Run, sent: ChatMessage[], promptTokens: number): boolean {
+    const isWindow = promptTokens >= FEWEST_CUT_TOKENS && (promptTokens + 1) % WINDOW_STEP_TOKENS <= 5
+    if (!transport.url.startsWith('http:') || !isWindow) return false
+    return promptTokens < 0.75 * (estimateTranscript(sent) + estimateToolsTokens(tools))
   }
 
-  function record(run: Run, answer: ModelAnswer): void {
+  function record(run: Run, answer: ModelAnswer, sent: ChatMessage[]): void {
     run.pending = readCalls(run, answer)
     run.lastText = answer.content
     const message: ChatMessage = { role: 'assistant', content: answer.content }
@@ -312,7 +316,7 @@ export function createRuns({ emit, callHost }: RunsDeps) {
       Object.assign(message, answer.signatures, { tool_calls: run.pending.map(({ call }) => call) })
     const promptTokens = Number(answer.usage?.prompt_tokens)
     if (promptTokens > 0) run.observed = { promptTokens, position: run.messages.length }
-    if (run.rounds === 1 && isCutPrompt(run, promptTokens)) run.promptCutTo = promptTokens
+    if (isCutPrompt(run, sent, promptTokens)) run.promptCutTo = promptTokens
     run.messages.push(message)
     const row = traceRound(run.rounds, answer, run.transport.contentChannel ?? 'answer', run.pending)
     if (row) run.trace.push(row)
@@ -329,11 +333,11 @@ export function createRuns({ emit, callHost }: RunsDeps) {
 
   async function nextRound(run: Run): Promise<RunAnswer> {
     if (run.rounds >= run.maxRounds || run.toolCalls >= run.maxToolCalls) return done(run, true)
-    const { answer, compacted } = await request(run)
+    const { answer, sent, compacted } = await request(run)
     run.rounds++
     if (answer.usage)
       emit({ type: 'agent.usage', runId: run.id, usage: answer.usage, model: answer.model ?? run.model })
-    record(run, answer)
+    record(run, answer, sent)
     const cutOff = CUT_OFF_REASONS.includes(answer.finishReason ?? '')
     const fact = { ...(compacted && { compacted }), ...(cutOff && { cutOff }) }
     if (!run.pending.length) return { ...done(run, false), ...fact }

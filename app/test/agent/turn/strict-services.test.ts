@@ -105,6 +105,11 @@ test.each<[string, ScriptedAnswer, object]>([
     { deltas: [{ content: [{ type: 'thinking', thinking: [{ type: 'text', text: 'hm' }] }] }] },
     { reasoning: 'hm', content: '144' },
   ],
+  [
+    'thinking at the start of the text',
+    { text: ['\n<thi', 'nk>h', 'm</th', 'ink>1', '44'] },
+    { reasoning: 'hm', content: '144' },
+  ],
   ['thinking only in its details', { deltas: details({ text: 'hm' }) }, { reasoning: 'hm' }],
   ['thinking in two places', { deltas: [{ reasoning: 'hm', ...details({ text: 'hm' })[0] }] }, { reasoning: 'hm' }],
   [
@@ -131,7 +136,7 @@ test.each<[string, ScriptedAnswer[], RegExp]>([
   ['a cut after the first words', [toolRound, { text: '1', drop: true }, answer], /传输失败/],
   [
     'a context that is too long',
-    new Array(9).fill({ status: 400, body: { error: 'maximum context length is 8' } }),
+    new Array(9).fill({ status: 400, body: { error: 'length of prompt_tokens must be less than max_seq_len 8' } }),
     /上下文超出/,
   ],
 ])('%s ends the turn and is named', async (_what, script, message) => {
@@ -176,7 +181,10 @@ test.each<[string, ScriptedAnswer[], RegExp | null]>([
   ['one in a fence', [{ text: '```json\n{"name": "host_exec", "arguments": {}}\n```' }], /host_exec 没有执行/],
   [
     'a call in tags after tools',
-    [{ toolCalls: [count] }, { text: 'I look.\n<tool_call>{"name": "host_exec", "arguments": {}}</tool_call>' }],
+    [
+      { ...toolRound, text: 'First I count.' },
+      { text: 'I look.\n<tool_call>{"name": "host_exec", "arguments": {}}</tool_call>' },
+    ],
     /^I look\.\n\n——.*host_exec 没有执行/,
   ],
   ['JSON that is an answer', [{ text: '{"name": "Ann", "arguments": []}' }], null],
@@ -184,6 +192,11 @@ test.each<[string, ScriptedAnswer[], RegExp | null]>([
     'a request of which the service has read the end',
     [{ ...toolRound, usage: { prompt_tokens: 4096 } }, answer],
     /4096 个 token.*OLLAMA_CONTEXT_LENGTH/,
+  ],
+  [
+    'one that was cut to half the window in a later round',
+    [toolRound, { ...answer, usage: { prompt_tokens: 2050 } }],
+    /2050 个 token/,
   ],
   ['a service that counts in its own way', [{ ...answer, usage: { prompt_tokens: 100 } }], null],
 ])('whether the answer tells of %s', async (_what, script, note) => {

@@ -1,0 +1,38 @@
+// Thinking that a server has left in the text: between marks, at the very start of an answer.
+
+const START = '<think>'
+const END = '</think>'
+
+type Parts = [text: string, thinking: string]
+
+/** Sorts the text of an answer piece by piece. What may be the beginning of a mark is held back, for a stream cuts anywhere. */
+export function createThinkingSplitter() {
+  let place: 'start' | 'thinking' | 'text' = 'start'
+  let held = ''
+
+  function split(piece: string): Parts {
+    if (place === 'text') return [piece, '']
+    held += piece
+    if (place === 'start') {
+      const beginning = held.trimStart()
+      if (START.startsWith(beginning)) return ['', '']
+      place = beginning.startsWith(START) ? 'thinking' : 'text'
+      if (place === 'text') return [held, '']
+      held = beginning.slice(START.length)
+    }
+    const end = held.indexOf(END)
+    if (end >= 0) {
+      place = 'text'
+      return [held.slice(end + END.length), held.slice(0, end)]
+    }
+    const mark = held.lastIndexOf('<')
+    const known = mark >= 0 && END.startsWith(held.slice(mark)) ? held.slice(0, mark) : held
+    held = held.slice(known.length)
+    return ['', known]
+  }
+
+  /** At the end of the answer: what was held back and has become no mark. */
+  const rest = (): Parts => (place === 'start' ? [held, ''] : ['', place === 'thinking' ? held : ''])
+
+  return { split, rest }
+}
