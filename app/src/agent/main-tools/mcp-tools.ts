@@ -65,7 +65,7 @@ export function createMcpHandlers(shared: MainToolDeps): MainToolHandlers {
 
   /** A plan that is due when a laptop wakes begins seconds before the network is there. */
   async function listAllTools() {
-    const listing = await mcpRuntime.listAgentTools({ catalogOnly: true })
+    const listing = await mcpRuntime.listAgentTools({ catalogOnly: true, skipSlow: true })
     const serverIds = listing.errors.map(({ serverId }) => serverId)
     if (!serverIds.length) return listing
     const { tools, errors } = await mcpRuntime.listAgentTools({ force: true, skipSlow: true, serverIds })

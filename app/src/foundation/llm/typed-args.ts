@@ -19,7 +19,8 @@ export function typeOk(value: unknown, type: string): boolean {
 }
 
 /**
- * Some services and models send every argument as text, such as `"5"` or `"[1, 2]"`, and `""` for one that they leave out.
+ * Some services and models send every argument as text, such as `"5"` or `"[1, 2]"`, and `""` or `null` for one that they
+ * leave out.
  * What may be a text stays one.
  */
 export function readTextArgs(args: Record<string, unknown>, schema: unknown): Record<string, unknown> {
@@ -32,6 +33,7 @@ function readText(value: unknown, spec: unknown): unknown {
   const types = [type, ...listOf(anyOf).map((alternative) => fieldsOf(alternative).type)]
     .flat()
     .filter((one) => typeof one === 'string')
+  if (value === null && types.length && !types.includes('null')) return undefined
   if (typeof value !== 'string' || !types.length || types.includes('string')) return value
   if (!value.trim()) return undefined
   const read = parseJsonOrUndefined(/^(?:True|False)$/.test(value) ? value.toLowerCase() : value)

@@ -26,9 +26,13 @@ function killGroup({ pid }: ChildProcess) {
 /** For an end of this process that nobody has prepared. */
 const killAll = () => running.forEach(killGroup)
 
-export function startChild(command: string, args: readonly string[], env: NodeJS.ProcessEnv = process.env) {
+export function startChild(
+  command: string,
+  args: readonly string[],
+  { env = process.env, cwd }: { env?: NodeJS.ProcessEnv; cwd?: string | undefined } = {},
+) {
   const batchFile = IS_WINDOWS && batchFileOf(command, { env })
-  const options = { env, windowsHide: true, detached: !IS_WINDOWS }
+  const options = { env, cwd, windowsHide: true, detached: !IS_WINDOWS }
   const child = batchFile
     ? spawn(commandInterpreter(), cmdArguments(quoteCmdArgs([batchFile, ...args])), {
         ...options,

@@ -155,14 +155,18 @@ export function createMcpRuntimeManager(deps: McpRuntimeDeps) {
     const isAsked = (serverId: string) => !only || only.includes(serverId)
     const asked = [...sessions.values()].filter(({ server }) => isAsked(server.id))
     const answers = await Promise.all(asked.map((session) => listSession(session, options)))
-    for (const { server } of asked.filter((_, at) => !answers[at]))
-      deps.log(`MCP「${server.id}」还在启动，这一轮先不列出它的工具`)
+    const slow = asked.filter((_, at) => !answers[at])
+    for (const { server } of slow) deps.log(`MCP「${server.id}」还在启动，这一轮先不列出它的工具`)
 
     const previous = only && (known ?? readCatalog(catalogPath))
     const ofOthers = <Entry extends { serverId: string }>(entries: Entry[] = []) =>
       entries.filter(({ serverId }) => !isAsked(serverId))
     const routes = byAgentName([...ofOthers(previous?.tools), ...answers.flatMap((answer) => answer?.tools ?? [])])
-    const errors = [...ofOthers(previous?.errors), ...answers.flatMap((answer) => answer?.errors ?? [])]
+    const errors = [
+      ...ofOthers(previous?.errors),
+      ...answers.flatMap((answer) => answer?.errors ?? []),
+      ...slow.map(({ server, problem }) => ({ serverId: server.id, error: problem })),
+    ]
     const listing = { tools: [...routes.values()], errors }
     if (changeCount !== changesBefore) return listing
 
@@ -175,8 +179,7 @@ export function createMcpRuntimeManager(deps: McpRuntimeDeps) {
   async function lookupToolSchema(agentName: string) {
     const name = agentName.trim()
     if (!name) return { error: 'agentName 必填', errorCode: 'MISSING_ARG', retryable: false }
-    const { tools } = await listAgentTools({ catalogOnly: true })
-    const tool = byAgentName(tools).get(name)
+    const tool = await findTool(name)
     if (tool) return { ok: true, ...tool }
     return {
       error: `未找到 MCP 工具「${name}」；当前只查询缓存目录，请先在 MCP 设置页刷新工具目录，或确认工具名正确`,

@@ -8,11 +8,15 @@ import { TINY_SERVER } from '../../fixtures/servers/mcp-programs.ts'
 
 export const tiny = (...args: string[]) => ({ command: process.execPath, args: [TINY_SERVER, ...args] })
 
-export function startMcp({ userData = tempDir(), key = randomBytes(32) as Buffer | null } = {}) {
+export function startMcp({
+  userData = tempDir(),
+  key = randomBytes(32) as Buffer | null,
+  workspacePath = '/a $& folder',
+} = {}) {
   const logged: string[] = []
   const secretStorage = createEncryptor(() => key)
   const log = { warn: (line: string) => void logged.push(line) }
-  const mcp = bootMcp({ userData, log, secretStorage, getWorkspacePath: () => '/a $& folder' })
+  const mcp = bootMcp({ userData, log, secretStorage, getWorkspacePath: () => workspacePath })
   onTestFinished(async () => void (await mcp.stop()))
 
   /** Adds it and switches it on. */
@@ -30,7 +34,7 @@ export function startMcp({ userData = tempDir(), key = randomBytes(32) as Buffer
   }
 
   /** What the tiny server with this id says of itself. */
-  async function about(id: string): Promise<{ version: string; args: string[]; pid: number }> {
+  async function about(id: string): Promise<{ version: string; args: string[]; pid: number; cwd: string }> {
     const result = await call(`mcp_${id}__about`)
     return JSON.parse('content' in result ? String(result.content) : JSON.stringify(result))
   }

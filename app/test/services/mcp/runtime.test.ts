@@ -40,6 +40,8 @@ test.for(['stdio', 'sse', 'streamable-http'])('the reference server over %s', as
     content: 'Echo: ',
   })
   expect(await mcp.call('mcp_ref__echo')).toMatchObject({ errorCode: 'MISSING_ARG' })
+  const leftOut = { messageType: 'success', includeImage: null }
+  expect(await mcp.call('mcp_ref__get-annotated-message', leftOut)).toMatchObject({ ok: true })
   expect(await mcp.call('mcp_ref__get-sum', { a: '2', b: '3' }), 'numbers sent as text').toMatchObject({
     content: 'The sum of 2 and 3 is 5.',
   })
@@ -179,11 +181,21 @@ test('a local server: its arguments and values, its failures, its death, and cha
 
   const other = startMcp(mcp)
   expect(await other.runtime.listAgentTools({ catalogOnly: true })).toMatchObject({ catalogOnly: true })
-  expect(await other.runtime.callAgentTool('mcp_t__photo', {})).toMatchObject({ content: '[image]' })
+  expect(await other.runtime.callAgentTool('mcp_t__photo', {})).toMatchObject({
+    content: '[image]\n{"width":1,"picture":"[image]"}',
+  })
 
   await mcp.manage({ action: 'enable', id: 't', enabled: false })
   expect(isRunning(pid)).toBe(false)
   await expect(mcp.call('mcp_t__about')).rejects.toThrow('未知 MCP 工具：mcp_t__about')
+})
+
+test('a server starts in the workspace, unless its launch names files from where the program was started', async () => {
+  const workspacePath = tempDir()
+  const mcp = startMcp({ workspacePath })
+  await mcp.add('t', tiny('shots'))
+  await mcp.add('u', tiny('--config=./package.json'))
+  expect([(await mcp.about('t')).cwd, (await mcp.about('u')).cwd]).toEqual([workspacePath, process.cwd()])
 })
 
 test('servers that hang, flood or cannot start keep no tools from a turn, and none outlives the stop', async () => {
@@ -202,9 +214,10 @@ test('servers that hang, flood or cannot start keep no tools from a turn, and no
   expect(new Set((await forTurn()).tools.map(({ serverId }) => serverId))).toEqual(new Set(['good']))
   expect(mcp.logged).toContain('MCP「hang」还在启动，这一轮先不列出它的工具')
   expect(mcp.runtime.problemOf('hang')).toBe('正在启动，工具还没有列出')
+  expect(await mcp.runtime.lookupToolSchema('mcp_good__about')).toMatchObject({ ok: true })
   await expect
     .poll(async () => (await forTurn()).errors.map(({ serverId }) => serverId))
-    .toEqual(['endless', 'missing', 'mcp-x'])
+    .toEqual(['endless', 'missing', 'mcp-x', 'hang', 'flood'])
   expect(mcp.logged).toContain('MCP「mcp-x」连接失败，子进程 stderr 尾部：\nno config')
 
   mcp.runtime.invalidateToolsCache()

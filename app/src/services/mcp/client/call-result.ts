@@ -27,9 +27,12 @@ const extractMcpImages = (parts: Part[]) =>
       : [],
   )
 
-/** The structured form repeats the text, where there is any. */
-function structuredText(structured: unknown, mask: SecretMask): string {
-  return structured === undefined ? '' : JSON.stringify(mask.inJson(structured))
+/** The structured form repeats the text, where there is any, and the pictures. */
+function structuredText(structured: unknown, pictures: string[], mask: SecretMask): string {
+  const isPicture = (value: unknown) => typeof value === 'string' && pictures.some((bytes) => value.endsWith(bytes))
+  return structured === undefined
+    ? ''
+    : JSON.stringify(mask.inJson(structured), (_name, value) => (isPicture(value) ? '[image]' : value))
 }
 
 export function formatMcpCallResult(answer: McpAnswer, mask: SecretMask): McpCallResult {
@@ -37,12 +40,13 @@ export function formatMcpCallResult(answer: McpAnswer, mask: SecretMask): McpCal
   const parts = given.map((part) =>
     part.type === 'image' ? { type: 'image', mimeType: part.mimeType ?? null } : mask.inJson(part),
   )
+  const visionImages = extractMcpImages(given)
+  const pictures = visionImages.map(({ base64 }) => base64)
   const hasText = parts.some((part) => part.type === 'text' && part.text)
-  const texts = [...parts.map(textOfPart), hasText ? '' : structuredText(answer.structuredContent, mask)]
+  const texts = [...parts.map(textOfPart), hasText ? '' : structuredText(answer.structuredContent, pictures, mask)]
   const text = texts.filter(Boolean).join('\n')
   if (answer.isError === true) return { error: text || 'MCP 工具返回错误' }
   const others = parts.filter(({ type }) => type !== 'text')
-  const visionImages = extractMcpImages(given)
   return {
     ok: true,
     content: text || '(无文本输出)',

@@ -18,6 +18,7 @@ export interface ProcessLaunch {
   command: string
   args: readonly string[]
   env: NodeJS.ProcessEnv
+  cwd: string | undefined
   onStderr(text: string): void
 }
 
@@ -35,7 +36,7 @@ function messageIn(line: string): JSONRPCMessage | null {
   }
 }
 
-export function createProcessTransport({ command, args, env, onStderr }: ProcessLaunch): Transport {
+export function createProcessTransport({ command, args, onStderr, ...options }: ProcessLaunch): Transport {
   let child: ChildProcess | undefined
   let closing: Promise<void> | undefined
 
@@ -66,7 +67,7 @@ export function createProcessTransport({ command, args, env, onStderr }: Process
   const transport: Transport = {
     async start() {
       if (closing !== undefined) throw new Error('连接已关闭')
-      const started = startChild(command, args, env)
+      const started = startChild(command, args, options)
       child = started
       readMessages(started.stdout)
       started.stderr.setEncoding('utf8').on('data', (text: string) => {

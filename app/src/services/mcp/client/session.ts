@@ -1,6 +1,9 @@
 // All that we have with one server: it connects when it is needed, and again after the server has gone.
+import { existsSync } from 'node:fs'
+import { isAbsolute } from 'node:path'
 import { codedError } from '../../../foundation/base/coded-error.ts'
 import { codeOf, fieldsOf, messageOf, textOf, trimmed } from '../../../foundation/base/unknown-value.ts'
+import { zolvarDefaultWorkspaceDir } from '../../../foundation/home/agent-home.ts'
 import { raceAbortable } from '../../../foundation/llm/llm-reconnect-retry.ts'
 import { programMissing } from '../../commands/exec-file-text.ts'
 import type { McpSecrets } from '../config/credentials-store.ts'
@@ -51,6 +54,15 @@ export function serverSignature(server: McpServerConfig, { token, env }: McpSecr
       ? { kind: 'remote', remoteUrl, remoteTransport, authHeaderName, token: secretFingerprint(token) }
       : { kind: 'stdio', command, args, packageVersion, upgradedAt, env: values },
   )
+}
+
+/** Where the agent looks for what a server saves as "./shop.png", unless the launch itself names files from where we are. */
+function startFolder(launch: readonly string[], workspacePath: string): string | undefined {
+  const isFromHere = (word: string) => {
+    const path = word.slice(word.indexOf('=') + 1) // of `--config=./a.json`
+    return path !== '' && !isAbsolute(path) && existsSync(path)
+  }
+  return launch.some(isFromHere) ? undefined : [workspacePath, zolvarDefaultWorkspaceDir()].find(existsSync)
 }
 
 /** The work goes on; the wait ends with the signal's own reason. */
@@ -208,9 +220,11 @@ export class McpSession {
     const { command, args = [], launchEnv } = await this.#options.ensureLocalPackage(this.server)
     this.workspacePath = this.#options.getWorkspacePath()
     const workspace = this.workspacePath || process.cwd()
+    const words = args.map((arg) => arg.replace(WORKSPACE_MARK_RE, () => workspace))
     const launch = {
       command: trimmed(command),
-      args: args.map((arg) => arg.replace(WORKSPACE_MARK_RE, () => workspace)),
+      args: words,
+      cwd: startFolder([trimmed(command), ...words], this.workspacePath),
       env: { ...process.env, ...launchEnv, ...this.#secrets.env },
       onStderr: (text: string) => {
         // More than is shown: a secret that the cut goes through would not be recognised.
