@@ -1,5 +1,6 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { xmlDecode } from '@cj-tech-master/excelts'
 import { expect, test } from 'vitest'
 import { openParts, type Parts, packParts, partText, setPartText } from '../../../src/services/office/format.ts'
 import { startOffice } from '../../fixtures/files/office.ts'
@@ -185,6 +186,32 @@ test('a change touches its cells and what is calculated from them', () => {
     'xl/worksheets/sheet1.xml',
   ])
   expect(after.has('xl/calcChain.xml')).toBe(false)
+})
+
+test('a change leaves the texts, sheets and headings in formulas that were filled down and across', () => {
+  const { office, folder } = startOffice({
+    'a.json': '{"sheets": [{"rows": [["Q1", 1, "=0", "=0"], ["Q2", 2, "=0", "=0"]]}, {"name": "Q1", "rows": [[1]]}]}',
+    'b.json': '{"B1": 7}',
+    'c.json': '{"2": [["Q3", 3]]}',
+  })
+  office('a.xlsx', '--input', 'a.json')
+  const parts = partsOf(join(folder, 'a.xlsx'))
+  const sheet = 'xl/worksheets/sheet1.xml'
+  const formula = `IF("Q1"=A1,'Q1'!A1,SUM(B:B,表1[Q3],$A$1))`
+  const text = partText(parts, sheet)
+    .replace('<f>0</f>', `<f t="shared" ref="C1:D2" si="0">${formula}</f>`)
+    .replaceAll('<f>0</f>', '<f t="shared" si="0"/>')
+  setPartText(parts, sheet, text)
+  writeFileSync(join(folder, 'a.xlsx'), packParts(parts))
+  const last = `IF("Q1"=B2,'Q1'!B2,SUM(C:C,表1[Q3],$A$1))`
+  for (const [source, expected] of [
+    ['b.json', last],
+    ['c.json', last.replace('=B2', '=B3')],
+  ] as const) {
+    office('新.xlsx', '--input', 'a.xlsx', '--input', source, '--overwrite')
+    const changed = partText(partsOf(join(folder, '新.xlsx')), sheet)
+    expect(xmlDecode([...changed.matchAll(/<f>([^<]*)/g)].at(-1)![1]!)).toBe(expected)
+  }
 })
 
 test('a file from an old Mac, which counts its days from 1904, keeps them in a change and in a copy', () => {

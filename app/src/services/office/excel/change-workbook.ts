@@ -1,6 +1,6 @@
 // Changes cells in the XML of a workbook. Whatever isn't named stays as it is: formats, charts, notes, other cells.
 import { xmlEncode } from '@cj-tech-master/excelts'
-import { read, SSF, utils } from '@e965/xlsx'
+import { SSF, utils } from '@e965/xlsx'
 import {
   type Input,
   openParts,
@@ -18,19 +18,7 @@ import { type Change, cellsFrom, type Insertion, readChanges } from './changes.t
 import { readEntry } from './entry.ts'
 import { insertRows } from './insert-rows.ts'
 import { askForCalculation, sheetParts, updateResults } from './recalculate.ts'
-import { cellsIn, cellXml, formulaIn, putCells, replaceCells } from './sheet-xml.ts'
-
-/** Other cells of a group may hold its formula only as a number. */
-function writeOutShared(xml: string, sheet: string, { bytes }: Input): string {
-  if (!xml.includes(' t="shared"')) return xml
-  const cells = read(bytes, { xlfn: true, sheets: sheet, sheetStubs: true }).Sheets[sheet]! // also those without a result
-  return replaceCells(xml, (cell, prefix) => {
-    if (!/\st="shared"/.test(formulaIn(cell) ?? '')) return undefined
-    const formula = `<${prefix}f>${xmlEncode(cells[cell.address].f)}</${prefix}f>`
-    const start = `<${prefix}c${cell.attributes}>`
-    return `${start}${cell.content.replace(formulaIn(cell)!, () => formula)}</${prefix}c>`
-  })
-}
+import { cellsIn, cellXml, putCells, writeOutShared } from './sheet-xml.ts'
 
 function checkMerged(xml: string, sheet: string, changes: Change[]) {
   for (const [, range = ''] of xml.matchAll(/<(?:\w+:)?mergeCell\b[^>]*\bref="([^"]+)"/g)) {
@@ -105,7 +93,7 @@ export async function changeWorkbook(file: Input, sources: Input[]): Promise<Uin
   const insertions = all.filter((change): change is Insertion => 'rows' in change)
   const changes = all.filter((change): change is Change => !('rows' in change))
   const touched = insertions.length ? sheets.keys() : new Set(changes.map(({ sheet }) => sheet))
-  for (const sheet of touched) edit(sheet, (xml) => writeOutShared(xml, sheet, file))
+  for (const sheet of touched) edit(sheet, writeOutShared)
 
   for (const [sheet, group] of Map.groupBy(changes, (change) => change.sheet)) {
     checkHeadings(parts, sheets.get(sheet)!, sheet, group)

@@ -2,6 +2,7 @@
 import { xmlDecode, xmlEncode } from '@cj-tech-master/excelts'
 import { type Parts, partText, setPartText } from '../format.ts'
 import { relationsOf } from '../xml.ts'
+import { REFERENCES } from './references.ts'
 
 /** Rows count from 1. */
 export interface Gap {
@@ -10,13 +11,6 @@ export interface Gap {
   count: number
 }
 
-const CELL = String.raw`(\$?[A-Z]{1,3}\$?)(\d+)`
-const SHEET = String.raw`((?:'(?:[^']|'')+'|[\p{L}\p{N}_.]+)!)?`
-/** Texts are passed over, and so are other files, functions and names that look like a cell. */
-const REFERENCES = new RegExp(
-  String.raw`"[^"]*"|(?<![\p{L}\p{N}_.$\]])${SHEET}(?:${CELL}(?::${CELL})?|(\$?)(\d+):(\$?)(\d+))(?![\p{L}\p{N}_.(!])`,
-  'gu',
-)
 const FORMULAS = /(<(?:\w+:)?(?:f|formula\d?|definedName|sqref)\b[^>]*>)([^<]+)(?=<)/g
 const PLACES = /\s(r|ref|sqref)="([^"]*)"/g
 /** Merged cells, and those that one formula fills together. */
@@ -25,15 +19,14 @@ const FIXED = /^<(\w+:)?(mergeCell|f)\b/
 /** What ends right above the new rows takes them in, as a sum or a chart should, but not a heading. */
 function moveReferences(text: string, { sheet, row: first, count }: Gap, isSheet: boolean, grows = true): string {
   const moved = (row: string) => (Number(row) >= first ? Number(row) + count : row)
-  return text.replace(REFERENCES, (whole, prefix, column, row, lastColumn, lastRow, fixed, start, lastFixed, end) => {
-    const named = prefix?.slice(0, -1).replace(/^'|'$/g, '').replaceAll("''", "'")
-    if (whole.startsWith('"') || !(prefix ? named === sheet : isSheet)) return whole
-    const before = prefix ?? ''
-    if (start) return `${before}${fixed}${moved(start)}:${lastFixed}${moved(end)}`
-    if (!lastRow) return `${before}${column}${moved(row)}`
-    const isHeading = row === lastRow && column.replaceAll('$', '') !== lastColumn.replaceAll('$', '')
-    const isAbove = grows && !isHeading && Number(lastRow) === first - 1
-    return `${before}${column}${moved(row)}:${lastColumn}${isAbove ? first - 1 + count : moved(lastRow)}`
+  return text.replace(REFERENCES, (whole, prefix = '', place = '') => {
+    const [, column, row, lastColumn, lastRow] = /^(\D*)(\d+)(?::(\D*)(\d+))?$/.exec(place) ?? []
+    const named = prefix.slice(0, -1).replace(/^'|'$/g, '').replaceAll("''", "'")
+    if (!row || !(prefix ? named === sheet : isSheet)) return whole
+    if (!lastRow) return `${prefix}${column}${moved(row)}`
+    const isHeading = row === lastRow && column!.replaceAll('$', '') !== lastColumn!.replaceAll('$', '')
+    const isAbove = grows && /[A-Z]/i.test(column!) && !isHeading && Number(lastRow) === first - 1
+    return `${prefix}${column}${moved(row)}:${lastColumn}${isAbove ? first - 1 + count : moved(lastRow)}`
   })
 }
 

@@ -5,6 +5,7 @@ import { oneLine, textOf } from '../../../foundation/base/unknown-value.ts'
 import { markdownTable } from '../chart-text.ts'
 import { type Input, type Options, type Parts, picturesLeft, refuse, savePicture } from '../format.ts'
 import { readCellText } from './cell-text.ts'
+import { moveFormula } from './references.ts'
 import { openTables } from './table-file.ts'
 
 /** Shared by the sheets of a file. */
@@ -13,7 +14,6 @@ const MIN_SHEET_CHARS = 2000
 const MAX_NOTES = 40
 
 const TOTAL_LABEL = /^(合计|总计|小计|共计|累计|(sub|grand )?total)/i
-const REFERENCE = /"[^"]*"|(\$?)\b([A-Z]{1,3})(\$?)(\d+)\b(?!\()/g
 
 interface Place {
   cell: CellObject
@@ -34,11 +34,7 @@ function formulaNotes(places: Place[]): string[] {
   const groups = new Map<string, Place[]>()
   for (const place of places) {
     if (!place.cell.f) continue
-    const pattern = place.cell.f.replace(REFERENCE, (whole, fixedColumn, column, fixedRow, row) => {
-      if (!column) return whole
-      const across = fixedColumn ? column : utils.decode_col(column) - place.column
-      return `[${across},${fixedRow ? row : Number(row) - place.row}]`
-    })
+    const pattern = moveFormula(place.cell.f, -place.row, -place.column)
     groups.set(pattern, [...(groups.get(pattern) ?? []), place])
   }
   return [...groups.values()].map((group) => {

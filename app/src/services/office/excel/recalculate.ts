@@ -6,7 +6,7 @@ import { type Input, openParts, type Parts, packParts, partText, setPartText } f
 import { childAt, childrenOf, mainPartOf, openPart, relationsOf, removePart, savePart } from '../xml.ts'
 import type { Cell } from './entry.ts'
 import { calculate } from './formula.ts'
-import { cellXml, formulaIn, replaceCells } from './sheet-xml.ts'
+import { cellXml, formulaIn, replaceCells, writeOutShared } from './sheet-xml.ts'
 
 /** Where a file keeps its sheets, by their names. Those that are a single chart have no cells. */
 export function sheetParts(parts: Parts, book: string): Map<string, string> {
@@ -73,7 +73,7 @@ const calculable = (parts: Parts, sheets: Map<string, string>): Parts =>
       .map(([name, bytes]) => [
         name,
         [...sheets.values()].includes(name)
-          ? strToU8(strFromU8(bytes).replace(/<(\w+:)?(legacyD|d)rawing(HF)?\b[^>]*\/>/g, ''))
+          ? strToU8(writeOutShared(strFromU8(bytes)).replace(/<(\w+:)?(legacyD|d)rawing(HF)?\b[^>]*\/>/g, ''))
           : bytes,
       ]),
   )

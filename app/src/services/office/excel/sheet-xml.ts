@@ -1,7 +1,8 @@
 // The cells in the XML of a sheet. It is read as text: a tree of half a million cells would take a gigabyte.
-import { xmlEncode } from '@cj-tech-master/excelts'
+import { xmlDecode, xmlEncode } from '@cj-tech-master/excelts'
 import { utils } from '@e965/xlsx'
 import type { Cell } from './entry.ts'
+import { moveFormula } from './references.ts'
 
 const ROW = /<((?:\w+:)?)row\b([^>]*?)(?:\/>|>([\s\S]*?)<\/\1row>)/g
 const CELL = /<((?:\w+:)?)c\b([^>]*?)(?:\/>|>([\s\S]*?)<\/\1c>)/g
@@ -37,6 +38,27 @@ export const replaceCells = (xml: string, replace: (cell: XmlCell, prefix: strin
 const FORMULA = /<(?:\w+:)?f\b[^>]*?(?:\/>|>[^<]*<\/(?:\w+:)?f>)/
 /** The element, with what it says of the cells that share it. */
 export const formulaIn = ({ content }: XmlCell) => FORMULA.exec(content)?.[0]
+
+/**
+ * Of the cells that share a formula, only the first has its text. Written out in each, a change of one leaves the others
+ * as they are, and no library has to guess what in it is a cell.
+ */
+export function writeOutShared(xml: string): string {
+  if (!xml.includes(' t="shared"')) return xml
+  const firsts = new Map<string | undefined, { formula: string; row: number; column: number }>()
+  return replaceCells(xml, (cell, prefix) => {
+    const [, tag = '', text] = /^<([^>]*)>(?:([^<]+)<)?/.exec(formulaIn(cell) ?? '') ?? []
+    if (!cell.address || !/\st="shared"/.test(tag)) return undefined
+    const { r: row, c: column } = utils.decode_cell(cell.address)
+    const number = attributeIn(tag, 'si')
+    if (text) firsts.set(number, { formula: xmlDecode(text), row, column })
+    const first = firsts.get(number)
+    if (!first) return undefined
+    const formula = moveFormula(first.formula, row - first.row, column - first.column)
+    const written = `<${prefix}f>${xmlEncode(formula)}</${prefix}f>`
+    return `<${prefix}c${cell.attributes}>${cell.content.replace(formulaIn(cell)!, () => written)}</${prefix}c>`
+  })
+}
 
 const typeOf = (value: string | boolean) =>
   typeof value === 'boolean' ? 'b' : /^#(NULL!|DIV\/0!|VALUE!|REF!|NAME\?|NUM!|N\/A)$/.test(value) ? 'e' : 'str'

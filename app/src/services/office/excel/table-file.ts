@@ -2,9 +2,21 @@
 import { basename, extname } from 'node:path'
 import { type CellObject, read, SSF, utils, type WorkBook } from '@e965/xlsx'
 import { messageOf, textOf } from '../../../foundation/base/unknown-value.ts'
-import { decodeText, type Input, isOldFormat, openParts, type Parts, refuseDamaged, refuseLocked } from '../format.ts'
+import {
+  decodeText,
+  type Input,
+  isOldFormat,
+  openParts,
+  type Parts,
+  packParts,
+  partText,
+  refuseDamaged,
+  refuseLocked,
+  setPartText,
+} from '../format.ts'
 import { CHINESE_FORMAT, DAYS_TO_1904, displayNumber, FORMATS, showNumber } from './cell-text.ts'
 import { resultsIn } from './recalculate.ts'
+import { writeOutShared } from './sheet-xml.ts'
 
 export interface TableFile {
   book: WorkBook
@@ -61,10 +73,14 @@ export async function openTables(input: Input): Promise<TableFile> {
   const isOld = isOldFormat(input)
   const isText = ending !== '.xlsx' && !isOld && !bytes.subarray(0, 2).equals(Buffer.from('PK'))
   const parts: Parts = isText || isOld ? new Map() : openParts(input)
+  const shared = [...parts.keys()].filter(
+    (name) => name.includes('/worksheets/') && partText(parts, name).includes(' t="shared"'),
+  )
+  for (const name of shared) setPartText(parts, name, writeOutShared(partText(parts, name)))
   try {
     const book = isText
       ? read(decodeText(bytes), { type: 'string', raw: true, dense: true })
-      : read(bytes, { cellNF: true, dense: true, sheetStubs: true }) // formulas without a result are such stubs
+      : read(shared.length ? packParts(parts) : bytes, { cellNF: true, dense: true, sheetStubs: true }) // formulas without a result are such stubs
     if (isText && book.SheetNames.length === 1) {
       const name = basename(path, extname(path))
       book.Sheets = { [name]: book.Sheets[book.SheetNames[0]!]! }
