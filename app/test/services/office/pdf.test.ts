@@ -50,6 +50,25 @@ test('Markdown, HTML and pictures become one PDF, whose pages can be taken out a
   expect(dominant.r).toBeGreaterThan(200)
 })
 
+test('enlarged text, a page on its side and a stamp across it are read word by word', () => {
+  const clauses = '<p>第一条 甲方于12月25日付款。</p><p>Section 2: a fee is due.</p>'
+  const { office } = startOffice({
+    'a.html': `<meta charset="utf-8">
+      <style>body { font-size: 16px } .stamp { position: absolute; top: -10px; transform: rotate(35deg) }</style>
+      <div style="font-size: 1px; transform: scale(15); transform-origin: 0 0">The performances of a team</div>
+      <div style="position: relative; margin-top: 99px">${clauses}<b class="stamp">内部 DRAFT</b></div>
+      <div style="transform: rotate(90deg); width: 300px; margin-top: 99px">${clauses}</div>`,
+  })
+  office('a.pdf', '--input', 'a.html')
+  const read = ['第一条 甲方于12月25日付款。', 'Section 2: a fee is due.']
+  expect(office('--input', 'a.pdf').split('\n').slice(1)).toEqual([
+    'The performances of a team',
+    ...read,
+    '内部 DRAFT',
+    ...read,
+  ])
+})
+
 test('of two versions only the words differ, wherever their lines and pages end', () => {
   const clauses = Array.from(
     { length: 60 },

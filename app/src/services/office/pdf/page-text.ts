@@ -1,5 +1,5 @@
 // Puts the characters of a page together as a reader sees them: lines, words, and the columns of tables.
-import type { Glyph } from './pdfium.ts'
+import { CHINESE, type Glyph } from './pdfium.ts'
 
 /** Characters that follow each other on one line, without a gap. */
 type Run = Glyph[]
@@ -7,6 +7,7 @@ type Run = Glyph[]
 /** In heights of a character. */
 const CELL_GAP = 1
 const SPACED_OUT = 0.35
+const WORD_GAP = 0.15
 const SAME_LINE = 0.4
 /** A page with columns begins anew at its top once or twice. One that does so more often was written field by field. */
 const MOST_COLUMNS = 3
@@ -22,8 +23,8 @@ const isOnLine = (a: Glyph, b: Glyph) => Math.abs(a.baseline - b.baseline) < SAM
 function runsOf(glyphs: Glyph[]): Run[] {
   const runs: Run[] = []
   for (const glyph of glyphs) {
-    if (glyph.isGuess || !glyph.text.trim()) {
-      if (!glyph.isGuess) runs.at(-1)?.push(glyph)
+    if (!glyph.text.trim()) {
+      runs.at(-1)?.push(glyph)
       continue
     }
     const last = runs.at(-1)?.findLast(({ text }) => text.trim())
@@ -35,14 +36,18 @@ function runsOf(glyphs: Glyph[]): Run[] {
   return runs
 }
 
-/** A sum may be printed with room between its digits: such a gap is as wide as its neighbours, that between words is not. */
+/**
+ * A sum may be printed with room between its digits: such a gap is as wide as those beside it, that between words is not.
+ * Chinese characters are spread to fill their line.
+ */
 function textOf(run: Run): string {
+  const gaps = run.map((glyph, at) => (at ? gapBetween(run[at - 1], glyph) / glyph.size : Infinity))
   return run
-    .map((glyph, at) => {
-      const gap = gapBetween(run[at - 1], glyph)
-      const around = Math.max(gapBetween(run[at - 2], run[at - 1]), gapBetween(glyph, run[at + 1]))
-      const isWordEnd = gap > 0.15 * glyph.size && (gap > SPACED_OUT * glyph.size || around < gap * 0.6)
-      return isWordEnd && /\S/.test(run[at - 1]!.text + glyph.text) ? ` ${glyph.text}` : glyph.text
+    .map(({ text }, at) => {
+      const gap = gaps[at]!
+      const isSpread = CHINESE.test(text) && CHINESE.test(run[at - 1]?.text ?? '')
+      const isWordGap = gap > WORD_GAP && !isSpread && Math.min(gaps[at - 1]!, gaps[at + 1] ?? Infinity) < gap * 0.6
+      return gap > SPACED_OUT || isWordGap ? ` ${text}` : text
     })
     .join('')
     .replace(/ +/g, ' ')
@@ -63,7 +68,7 @@ export interface Line {
   isFull: boolean
 }
 
-export function linesOf(glyphs: Glyph[]): Line[] {
+function linesAlong(glyphs: Glyph[]): Line[] {
   const runs = runsOf(glyphs)
   const climbs = runs.filter(([glyph], at) => at && glyph!.baseline > runs[at - 1]![0]!.baseline + glyph!.size).length
   const ordered = climbs > MOST_COLUMNS ? runs.toSorted(([a], [b]) => b!.baseline - a!.baseline) : runs
@@ -80,6 +85,10 @@ export function linesOf(glyphs: Glyph[]): Line[] {
     return { text: lineOf(line), isFull: isText && right > end - ROOM_AT_END * size }
   })
 }
+
+/** What runs another way, such as a stamp across the page, is read by itself. */
+export const linesOf = (glyphs: Glyph[]): Line[] =>
+  [...Map.groupBy(glyphs, ({ angle }) => angle).values()].flatMap(linesAlong)
 
 /** What begins a paragraph of its own, however full the line before it is. */
 const BEGINNING = /^(第[\d一二三四五六七八九十百零]+[条章节款]|[（(]?[\d一二三四五六七八九十]{1,3}[)）.．、]|[•·●▪-]\s)/

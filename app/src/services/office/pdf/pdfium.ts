@@ -6,13 +6,12 @@ import { type Input, refuse, refuseLocked } from '../format.ts'
 
 export interface Glyph {
   text: string
+  /** Which way its line runs, in degrees. Its places are those on a page that is turned so that the line lies level. */
+  angle: number
   left: number
   right: number
-  /** Of the line that it stands on, from the page's lower edge. */
   baseline: number
   size: number
-  /** A blank that the file does not hold: the library saw a gap there. */
-  isGuess: boolean
 }
 
 export interface Page {
@@ -28,8 +27,15 @@ const NO_NOTES = [2, 16, 20]
 const PICTURE_SCALE = 150 / 72
 /** A page may say that it is as large as a house. */
 const MAX_PICTURE_EDGE = 8000
+/** In degrees: the lines of a scanned page are never quite level. */
+const ASKEW = 5
 const WHITE = 0xffffffff
 const RGBA = { format: 4, flags: 0x10 }
+
+/** Each takes a square, also the punctuation. */
+export const CHINESE = /[\u2e80-\ua4cf\uf900-\uff60]/
+
+type FourNumbers = [number, number, number, number]
 
 /** The build puts it beside the command. */
 const PROGRAM = join(import.meta.dirname, 'pdfium.wasm')
@@ -58,8 +64,8 @@ export async function openPdf({ path, bytes }: Input) {
   const pageCount = document && library.FPDF_GetPageCount(document)
   if (!pageCount) refuse(`文件已损坏，或不是 PDF：${path}。请用户重新获取它`)
 
-  /** Room for a rectangle, or for two numbers. */
-  const box = wasmExports.malloc(16)
+  /** Room for a rectangle, two numbers or a matrix. */
+  const box = wasmExports.malloc(24)
   const numberAt = (place: number, type: 'float' | 'double') => getValue(box + place, type)
 
   function textOf(annotation: number, key: string) {
@@ -81,16 +87,45 @@ export async function openPdf({ path, bytes }: Input) {
     })
   }
 
+  /** Which way its line runs, and its size there: the font's own may be 1, and enlarged. */
+  function shapeOf(text: number, at: number) {
+    library.FPDFText_GetMatrix(text, at, box)
+    const [along, up, aside, above] = [0, 4, 8, 12].map((place) => numberAt(place, 'float')) as FourNumbers
+    const angle = (Math.atan2(up, along) * 180) / Math.PI
+    const rightAngle = Math.round(angle / 90) * 90
+    const fontSize = library.FPDFText_GetFontSize(text, at)
+    return {
+      angle: (Math.round(Math.abs(angle - rightAngle) < ASKEW ? rightAngle : angle) + 360) % 360,
+      width: fontSize * Math.hypot(along, up),
+      size: fontSize * Math.hypot(aside, above),
+    }
+  }
+
+  /** On a page that is turned by the angle, so that the line lies level. */
+  function placeOf(text: number, at: number, angle: number, leastWidth: number) {
+    const [cos, sin] = [Math.cos((angle * Math.PI) / 180), Math.sin((angle * Math.PI) / 180)]
+    library.FPDFText_GetCharOrigin(text, at, box, box + 8)
+    const [x, y] = [numberAt(0, 'double'), numberAt(8, 'double')]
+    library.FPDFText_GetLooseCharBox(text, at, box)
+    const [left, top, right, bottom] = [0, 4, 8, 12].map((place) => numberAt(place, 'float')) as FourNumbers
+    const middle = ((left + right) * cos + (top + bottom) * sin) / 2
+    // The box lies level on the page as it is: around a letter that leans it is too wide.
+    const width = angle % 90 ? 2 * (middle - x * cos - y * sin) : Math.abs((right - left) * cos + (top - bottom) * sin)
+    const half = Math.max(width, leastWidth) / 2
+    return { left: middle - half, right: middle + half, baseline: y * cos - x * sin }
+  }
+
   function glyphsOn(page: number): Glyph[] {
     const text = library.FPDFText_LoadPage(page)
-    const glyphs = Array.from({ length: Math.max(0, library.FPDFText_CountChars(text)) }, (_, at): Glyph => {
-      library.FPDFText_GetCharOrigin(text, at, box, box + 8)
-      const baseline = numberAt(8, 'double')
-      library.FPDFText_GetLooseCharBox(text, at, box)
-      const [left, right] = [numberAt(0, 'float'), numberAt(8, 'float')]
-      const size = library.FPDFText_GetFontSize(text, at)
-      const isGuess = library.FPDFText_IsGenerated(text, at) === 1
-      return { text: String.fromCodePoint(library.FPDFText_GetUnicode(text, at)), left, right, baseline, size, isGuess }
+    const shapes = Array.from({ length: Math.max(0, library.FPDFText_CountChars(text)) }, (_, at) => at)
+      .filter((at) => library.FPDFText_IsGenerated(text, at) !== 1) // a blank that the file does not hold
+      .map((at) => ({ at, ...shapeOf(text, at) }))
+    const glyphs = shapes.map(({ at, angle: own, width, size }, index): Glyph => {
+      // One letter alone is turned within its line, as in a logo.
+      const angle = own === shapes[index + 1]?.angle ? own : (shapes[index - 1]?.angle ?? own)
+      const sign = String.fromCodePoint(library.FPDFText_GetUnicode(text, at))
+      // Of some Chinese characters the library knows only the ink.
+      return { text: sign, angle, size, ...placeOf(text, at, angle, CHINESE.test(sign) ? width : 0) }
     })
     library.FPDFText_ClosePage(text)
     return glyphs
