@@ -220,11 +220,12 @@ export class MobileBridge {
         return connection.close(4003, 'auth failed')
       }
       loggedIn()
-      this.#phones.add(connection, frame.capabilities)
+      const page = textOf(frame.page)
+      this.#phones.add(connection, frame.capabilities, page !== '')
       const emit = (event: object) => sendToPhone(connection, { type: 'event', event })
-      const returned = this.desktopTurn?.connect(connection, textOf(frame.page), emit)
+      const returned = this.desktopTurn?.connect(connection, page, emit)
       sendToPhone(connection, { type: 'auth_ok', id, returned, data: this.#agentService.info() })
-      return this.onPresence?.(true)
+      return this.onPresence?.(this.hasClient(''))
     }
     if (!this.#phones.isPaired(connection)) return sendToPhone(connection, { type: 'error', id, error: 'NOT_AUTHED' })
     if (frame.type === 'response') return this.#phones.settle(frame)

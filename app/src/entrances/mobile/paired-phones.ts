@@ -16,12 +16,14 @@ const PROGRESS_BACKLOG_BYTES = 256 * 1024
 export const sendToPhone: (connection: WebSocket, frame: FrameToPhone<object>) => void = sendFrame
 
 export function createPairedPhones() {
-  /** With their capabilities, in the order of their first login. */
-  const clients = new Map<WebSocket, Set<string>>()
+  /** With their capabilities, in the order of their first login. The window's page in a browser logs in here too: null. */
+  const clients = new Map<WebSocket, Set<string> | null>()
   const pending = new Map<string, PromiseWithResolvers<unknown> & { connection: WebSocket }>()
 
   const newestWith = (capability: string) =>
-    [...clients].findLast(([each, able]) => each.readyState === each.OPEN && (!capability || able.has(capability)))?.[0]
+    [...clients].findLast(
+      ([each, able]) => each.readyState === each.OPEN && able && (!capability || able.has(capability)),
+    )?.[0]
 
   function remove(connection: WebSocket, why: string) {
     clients.delete(connection)
@@ -56,8 +58,9 @@ export function createPairedPhones() {
   }
 
   return {
-    add(connection: WebSocket, capabilities: unknown) {
-      clients.set(connection, KNOWN_CAPABILITIES.intersection(new Set(listOf(capabilities).map(trimmed))))
+    add(connection: WebSocket, capabilities: unknown, isWindow: boolean) {
+      const able = KNOWN_CAPABILITIES.intersection(new Set(listOf(capabilities).map(trimmed)))
+      clients.set(connection, isWindow ? null : able)
     },
     isPaired: (connection: WebSocket) => clients.has(connection),
     hasClient: (capability: string) => newestWith(capability) !== undefined,

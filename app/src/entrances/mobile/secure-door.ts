@@ -1,5 +1,5 @@
 // The bridge's port takes https too: browsers lend their microphone and camera to no other page. Nobody vouches for the
-// certificate, so the browser warns its user, and remembers what he answers for as long as the certificate stays the same.
+// certificate, so the browser warns its user. Some forget after a week what he has answered, and a page that is still open then can't connect.
 import { X509Certificate } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import type { Server } from 'node:http'

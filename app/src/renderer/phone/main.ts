@@ -2,7 +2,7 @@
 import './older-browsers.ts'
 import { $ } from '../ui/dom.ts'
 import { initIcons } from '../ui/icons.ts'
-import { initComposer } from './conversation/composer.ts'
+import { dropArrivedText, initComposer } from './conversation/composer.ts'
 import { initMessages } from './conversation/messages.ts'
 import { initSessions } from './conversation/sessions.ts'
 import { catchUp, handleEvent, takeOverTasks } from './conversation/task-events.ts'
@@ -48,5 +48,8 @@ initConnection({
     void takeOverTasks(info)
   },
   onEvent: handleEvent,
-  onReturn: catchUp,
+  onReturn() {
+    catchUp()
+    dropArrivedText().catch(() => {}) // the next return tries again
+  },
 })

@@ -7,6 +7,10 @@ export const PHONE_TEXTS = {
   disconnected: ['未连接', 'Disconnected'],
   not_connected: ['未连接电脑端', 'Not connected to computer'],
   connection_failed: ['连接失败', 'Connection failed'],
+  secure_connection_failed: [
+    '连接失败。一直连不上时，请在「设置」里点「重连」',
+    'Connection failed. If it stays so, press Reconnect under Settings.',
+  ],
   reconnecting: ['连接断开，正在重连', 'Disconnected, reconnecting'],
   scan_again: ['请重新扫码连接电脑', 'Scan the computer QR code again'],
   auth_failed: ['配对已失效，请重新扫码连接', 'Pairing expired. Scan the computer QR code again.'],

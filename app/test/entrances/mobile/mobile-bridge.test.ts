@@ -183,11 +183,15 @@ test('a phone that stops reading is spared the progress, and still hears the end
 })
 
 test('a look goes to the newest phone with a camera, and ends as one photo or one failure', async () => {
-  const { bridge, pair } = createBridge()
+  const { bridge, socketUrl, pair } = createBridge()
   await bridge.start()
   const { capture } = createPhoneCameraSource({ getBridge: () => bridge })
   const failureOf = async (look = capture({})) => Reflect.get(await look, 'errorCode')
-  expect(await failureOf()).toBe('CAMERA_NO_DEVICE')
+  const window = await openSocket(socketUrl)
+  expect(await window.ask({ type: 'auth', token: bridge.getInfo().token, page: 'p' })).toMatchObject({
+    type: 'auth_ok',
+  })
+  expect(await failureOf(), 'the window in a browser is no phone').toBe('CAMERA_NO_DEVICE')
   await pair(['microphone'])
   expect(await failureOf()).toBe('CAMERA_NO_BRIDGE')
   const [older, phone] = [await pair(['camera']), await pair([' camera '])]

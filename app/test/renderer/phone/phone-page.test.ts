@@ -554,7 +554,7 @@ test('a phone gets to its microphone and camera over https, and takes along what
 
   await page.fill('#input', 'Look again')
   await page.tap('#voice-toggle')
-  const address = (await page.getAttribute('#secure-page-open', 'href'))!
+  const [plainAddress, address] = [page.url(), (await page.getAttribute('#secure-page-open', 'href'))!]
   await page.tap('#secure-page-open')
   await page.click('#details-button') // the browser's warning
   await page.click('#proceed-link')
@@ -576,6 +576,10 @@ test('a phone gets to its microphone and camera over https, and takes along what
   await page.goto(address.replace(/draftUntil=\d+/, 'draftUntil=1'))
   await shows('.msg-meta', /^You · /)
   expect(await page.inputValue('#input')).toBe('')
+
+  // What was sent there does not wait here to be sent again.
+  await page.goto(plainAddress)
+  await until(() => page.inputValue('#input')).toBe('')
 })
 
 test('a camera that gives no picture does not stay on', async () => {

@@ -68,6 +68,20 @@ function updateComposerTextState() {
   keepDraft()
 }
 
+const newSubmission = (text: string) => ({
+  text,
+  sessionId: shownSessionId(),
+  after: newestMessageAt(),
+  submissionId: randomSuffix(20),
+})
+
+/** Another page will hold the same text: whichever sends it, it is one task, and the other drops it. */
+export function shareDraft() {
+  const text = field().value.trim()
+  if (text && unanswered?.text !== text) unanswered = newSubmission(text)
+  keepDraft()
+}
+
 export const hasDraft = () => field().value.trim() !== ''
 
 function setText(text: string) {
@@ -133,8 +147,7 @@ async function sendTask() {
   if (isTaskRunning()) return
   expectAnswer()
   const isAgain = unanswered?.text === text && ['', shownSessionId()].includes(unanswered.sessionId)
-  const anew = { text, sessionId: shownSessionId(), after: newestMessageAt(), submissionId: randomSuffix(20) }
-  const submission = isAgain ? unanswered! : anew
+  const submission = isAgain ? unanswered! : newSubmission(text)
   unanswered = submission
   setText('')
   abandonLoad()

@@ -101,7 +101,7 @@ function connect() {
   ws = new WebSocket(`${location.protocol === 'https:' ? 'wss' : 'ws'}://${location.host}/ws`)
   ws.onopen = () => send({ type: 'auth', token, capabilities: capabilities() })
   ws.onmessage = ({ data }) => receive(JSON.parse(data))
-  ws.onerror = () => showToast(t('connection_failed'))
+  ws.onerror = () => showToast(t(location.protocol === 'https:' ? 'secure_connection_failed' : 'connection_failed'))
   ws.onclose = reconnectLater
   probeTimer = setTimeout(reconnectLater, LOGIN_LIMIT_MS) // something may take the connection and never answer
 }
