@@ -2,14 +2,13 @@
 
 import { statSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { dirname, extname, join, resolve } from 'node:path'
+import { extname, join, resolve } from 'node:path'
 import { APP_ROOT } from '../../foundation/base/app-root.ts'
 import { foldersUpFrom } from '../../foundation/base/folders-up-from.ts'
 import { isFile } from '../../foundation/base/is-file.ts'
 import { readJsonFile } from '../../foundation/base/json-file.ts'
 import { fieldsOf, listOf, textOf } from '../../foundation/base/unknown-value.ts'
 import { LSP_SERVERS_FILE, LSP_STUBS_DIR } from '../../foundation/home/user-data-dir.ts'
-import type { LspDiagnostic } from './diagnostic.ts'
 import type { ToolCommand } from './tool-process.ts'
 
 export type ServerKey = 'typescript' | 'python' | 'rust' | 'go' | 'clangd'
@@ -85,21 +84,6 @@ export function findPythonTool(path: string, name: string): string | undefined {
     .filter((folder) => folder !== homedir())
     .flatMap((folder) => PYTHON_ENVIRONMENTS.map((dir) => join(folder, dir, program)))
     .find(isFile)
-}
-
-/** The first name of an import that has a dot, in whatever language and quotes the message is. '' before a relative one. */
-const DOTTED_IMPORT = /(?<![\p{L}\p{N}_])([\p{L}\p{N}_]*)\.[\p{L}_.]/u
-
-function missesOwnModule(message: string, file: string): boolean {
-  const name = DOTTED_IMPORT.exec(message)?.[1]
-  if (!name) return name === ''
-  return foldersUpFrom(dirname(file)).some((folder) => isFile(join(folder, name, '__init__.py')))
-}
-
-/** Without a project's interpreter nobody can tell which packages it has, only that a module of its own is missing. */
-export function withoutPackageError<T extends LspDiagnostic>(found: T, file: string, python?: string): T {
-  const isUnknown = !python && found.code === 'reportMissingImports' && !missesOwnModule(found.message, file)
-  return isUnknown ? { ...found, severity: 'warning' } : found
 }
 
 /** The project's own TypeScript, else the one that comes with this program. */

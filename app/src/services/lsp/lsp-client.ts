@@ -17,8 +17,8 @@ import {
   languageOfPath,
   pythonAnalysisSettings,
   type ServerKey,
-  withoutPackageError,
 } from './language-registry.ts'
+import { withoutClangdOpinions, withoutPythonOpinions, withoutTypeScriptOpinions } from './opinions.ts'
 import { fileKey } from './paths.ts'
 import { findProjectRoot, isSetUpFor } from './project-roots.ts'
 import { fileUriFromAbs, normalizeDiagnostic, pathOfUri } from './protocol.ts'
@@ -297,11 +297,16 @@ export class LspClient {
     // Without one, a server that tells them speaks of the document that an earlier check has closed.
     if (hasVersion ? version !== document.version : this.tellsVersions) return
     this.tellsVersions ||= hasVersion
-    document.diagnostics = listOf(diagnostics).map((found) =>
-      withoutPackageError(normalizeDiagnostic(found), path, this.python),
-    )
+    document.diagnostics = this.withoutOpinions(listOf(diagnostics).map(normalizeDiagnostic), path)
     if (document.diagnostics.length) this.log(`[lsp] diag ${document.diagnostics.length} 条 ← ${fileKey(path)}`)
     for (const wait of document.waits) wait.onPublished()
+  }
+
+  private withoutOpinions(found: LspDiagnostic[], path: string) {
+    const { serverKey, workspaceRoot: root, python } = this
+    if (serverKey === 'python') return withoutPythonOpinions(found, { root, python, fileOf: () => path })
+    if (serverKey === 'typescript') return withoutTypeScriptOpinions(found)
+    return serverKey === 'clangd' ? withoutClangdOpinions(found) : found
   }
 
   /** Nothing but its log tells when Python's server has found the files. */

@@ -176,11 +176,40 @@ esac
   }
 })
 
+const MISSING_SERVER = { command: '/no/such/server', shell: false }
+
+test.each([
+  ['a server', undefined, '2307'],
+  ['a checker in its place', { typescript: MISSING_SERVER, python: MISSING_SERVER }, 'TS2307'],
+])('what %s thinks of a program that runs is no error, unless the project asks for types', async (_, servers, code) => {
+  const { gateway, root, errorsIn } = openProject(
+    {
+      'tsconfig.json': TSCONFIG,
+      'main.ts': "import App from './App.vue'\nimport gone from './gone'\nexport default [App, gone]\n",
+      'a.py': 'print(int().opinion, nowhere)\n',
+      'typed/a.py': 'print(int().opinion)\n',
+      'typed/pyrightconfig.json': '{}',
+    },
+    servers,
+  )
+  installCheckers(root, 'typescript', 'pyright')
+  await errorsIn('main.ts', 'a.py', 'typed/a.py')
+  const found = await gateway.invokeRpc('workspace.diagnostics_store', {})
+  expect(
+    found.ok && found.problems.map((problem) => `${relative(root, problem.file)} ${problem.severity} ${problem.code}`),
+  ).toEqual([
+    'a.py error reportUndefinedVariable',
+    `main.ts error ${code}`,
+    'typed/a.py error reportAttributeAccessIssue',
+    'a.py warning reportAttributeAccessIssue',
+    `main.ts warning ${code}`,
+  ])
+})
+
 test('checkers stand in for a missing server, and one that fails keeps what it found', async () => {
-  const missing = { command: '/no/such/server', shell: false }
   const { root, problems, write, errorsIn, scan } = openProject(
     { 'tsconfig.json': TSCONFIG, 'eslint.config.mjs': ESLINT_CONFIG, '.prettierrc': '{}\n', 'a.ts': WRONG_TS },
-    { typescript: missing, python: missing },
+    { typescript: MISSING_SERVER, python: MISSING_SERVER },
   )
   installCheckers(root, 'eslint', 'prettier', 'pyright')
   await write(`${ODD_NAME}.js`, 'debugger')
@@ -211,7 +240,7 @@ test('tsc calls only those files clean that it has looked at, and leaves nothing
       'src/a.ts': WRONG_TS,
       'outside.ts': WRONG_TS,
     },
-    { typescript: { command: '/no/such/server', shell: false } },
+    { typescript: MISSING_SERVER },
   )
   expect(await scan()).toMatchObject({ errorCount: 1 })
   expect(await errorsIn('src/a.ts')).toEqual(['a.ts TS2322'])

@@ -7,6 +7,7 @@ import { createRefreshQueue } from '../../../src/services/lsp/diagnostics/refres
 import { getServerSpec } from '../../../src/services/lsp/language-registry.ts'
 import { loadLspSettings, saveLspSettings } from '../../../src/services/lsp/lsp-settings.ts'
 import { resolveCharacter0 } from '../../../src/services/lsp/navigate-service.ts'
+import { withoutClangdOpinions } from '../../../src/services/lsp/opinions.ts'
 import { findProjectRoot } from '../../../src/services/lsp/project-roots.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
 import { writeFiles } from '../../fixtures/files/write-files.ts'
@@ -118,6 +119,14 @@ test('a command line for cmd.exe keeps every argument whole', () => {
   expect(buildCmdLine('npx', ['-y', 'C:\\a b\\', 'x"&y', '%PATH%', ''])).toBe(
     'npx -y "C:\\a b\\\\" "x""&y" ""^%"PATH"^%"" ""',
   )
+})
+
+test('without one of its headers a C file has no errors, for what they declare is unknown', () => {
+  const found = ['undeclared_var_use', 'pp_file_not_found'].map((code) => ({
+    ...{ severity: 'error' as const, line: 1, col: 1, message: '', code, source: 'clang' },
+  }))
+  const severities = (list: typeof found) => withoutClangdOpinions(list).map(({ severity }) => severity)
+  expect([severities(found), severities(found.slice(0, 1))]).toEqual([['warning', 'warning'], ['error']])
 })
 
 test('settings are read leniently and saved within their bounds', () => {

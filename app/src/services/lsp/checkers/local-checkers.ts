@@ -7,8 +7,8 @@ import { foldersUpFrom } from '../../../foundation/base/folders-up-from.ts'
 import { isFile } from '../../../foundation/base/is-file.ts'
 import { writeJsonFile } from '../../../foundation/base/json-file.ts'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
-import { findPythonTool, pythonAnalysisSettings, type ServerKey, withoutPackageError } from '../language-registry.ts'
-import { isSetUpFor } from '../project-roots.ts'
+import { findPythonTool, pythonAnalysisSettings, type ServerKey } from '../language-registry.ts'
+import { configuresPyright, withoutPythonOpinions } from '../opinions.ts'
 import type { ToolCommand } from '../tool-process.ts'
 import { type CheckerCall, callChecker, checkerCall } from './checker-calls.ts'
 import { type ProcessOptions, resolveCheckerCommand, runProcess } from './checker-process.ts'
@@ -33,7 +33,6 @@ const HEAVY_FALLBACK_CACHE_MS = 45_000
 /** A caller's time-out up to this is too short for a cold build. */
 const SHORT_TIMEOUT_MS = 30_000
 const MARKER_SEARCH_DEPTH = 12
-const PYRIGHT_CONFIG_SEARCH_DEPTH = 8
 
 const BUILD_TOOLS = {
   rust: {
@@ -83,8 +82,7 @@ export function createLocalCheckers(userDataPath: string) {
   /** Hands pyright the user's type stubs, unless the project configures it itself. */
   function pyrightProjectArgs(projectRoot: string): string[] {
     const stubs = pythonAnalysisSettings(userDataPath)
-    const folders = foldersUpFrom(projectRoot, PYRIGHT_CONFIG_SEARCH_DEPTH)
-    if (!stubs || folders.some((folder) => isSetUpFor('pyright', folder))) return []
+    if (!stubs || configuresPyright(projectRoot)) return []
     const config = join(stubs.stubPath, 'pyright-stubconfig.json')
     try {
       writeJsonFile(config, { ...stubs, reportMissingModuleSource: 'none' })
@@ -104,8 +102,10 @@ export function createLocalCheckers(userDataPath: string) {
       targetArgument(target, options.cwd),
     ]
     const readOutput = form === 'json' ? parsePyrightJsonOutput : parsePyrightTextOutput
-    const read: OutputReader = (output) =>
-      readOutput(output)?.map((found) => withoutPackageError(found, found.file, python)) ?? null
+    const read: OutputReader = (output) => {
+      const found = readOutput(output)
+      return found && withoutPythonOpinions(found, { root: options.cwd, python, fileOf: ({ file }) => file })
+    }
     return runEngine('pyright', { args, read }, options)
   }
 

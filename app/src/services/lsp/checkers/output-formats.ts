@@ -2,6 +2,7 @@
 import { posix } from 'node:path'
 import { fieldsOf, listOf, parseJsonOrUndefined, textOf, trimmed } from '../../../foundation/base/unknown-value.ts'
 import type { Severity } from '../diagnostic.ts'
+import { withoutTypeScriptOpinions } from '../opinions.ts'
 import { placeOf } from '../protocol.ts'
 import { type CheckerOutput, joinedOutput, type ReportedDiagnostic } from './findings.ts'
 
@@ -63,7 +64,9 @@ function findJsonArray(output: CheckerOutput): Record<string, unknown>[] | null 
 
 export const parseTscOutput: OutputReader = (output) =>
   unlessFailed(
-    TSC_FORMS.flatMap((form) => linesLike(form, output)).map((found) => recordOf('typescript', found)),
+    withoutTypeScriptOpinions(
+      TSC_FORMS.flatMap((form) => linesLike(form, output)).map((found) => recordOf('typescript', found)),
+    ),
     output,
   )
 

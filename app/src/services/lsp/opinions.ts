@@ -1,0 +1,49 @@
+// Which errors say that a program is broken. The others are a checker's opinion of one that may well run: they become warnings.
+
+import { dirname, join } from 'node:path'
+import { foldersUpFrom } from '../../foundation/base/folders-up-from.ts'
+import { isFile } from '../../foundation/base/is-file.ts'
+import { isError, type LspDiagnostic } from './diagnostic.ts'
+import { isSetUpFor } from './project-roots.ts'
+
+const PYRIGHT_CONFIG_SEARCH_DEPTH = 8
+
+/** Findings about types. One that has no code is of the syntax. */
+const PYTHON_TYPES = /^report(?!(?:Undefined|Unbound)Variable$|MissingImports$)/
+/** Their own compilers read them, and TypeScript doesn't. */
+const COMPONENT_IMPORT = /\.(?:vue|svelte|astro)['"]/
+/** The first name of an import that has a dot, in whatever language and quotes the message is. '' before a relative one. */
+const DOTTED_IMPORT = /(?<![\p{L}\p{N}_])([\p{L}\p{N}_]*)\.[\p{L}_.]/u
+
+/** Whoever configures the type checker wants to hear of types. */
+export const configuresPyright = (root: string) =>
+  foldersUpFrom(root, PYRIGHT_CONFIG_SEARCH_DEPTH).some((folder) => isSetUpFor('pyright', folder))
+
+function missesOwnModule(message: string, file: string): boolean {
+  const name = DOTTED_IMPORT.exec(message)?.[1]
+  if (!name) return name === ''
+  return foldersUpFrom(dirname(file)).some((folder) => isFile(join(folder, name, '__init__.py')))
+}
+
+const asWarnings = <T extends LspDiagnostic>(found: T[], isOpinion: (finding: T) => boolean) =>
+  found.map((finding): T => (isError(finding) && isOpinion(finding) ? { ...finding, severity: 'warning' } : finding))
+
+/** Without a project's interpreter nobody can tell which packages it has, only that a module of its own is missing. */
+export function withoutPythonOpinions<T extends LspDiagnostic>(
+  found: T[],
+  { root, python, fileOf }: { root: string; python: string | undefined; fileOf(finding: T): string },
+) {
+  const hearsOfTypes = configuresPyright(root)
+  return asWarnings(found, (finding) =>
+    finding.code === 'reportMissingImports'
+      ? !python && !missesOwnModule(finding.message, fileOf(finding))
+      : !hearsOfTypes && PYTHON_TYPES.test(finding.code),
+  )
+}
+
+export const withoutTypeScriptOpinions = <T extends LspDiagnostic>(found: T[]) =>
+  asWarnings(found, ({ code, message }) => /^(?:TS)?2307$/.test(code) && COMPONENT_IMPORT.test(message))
+
+/** What clangd says of a file without its headers is mostly that it lacks what stands in them. */
+export const withoutClangdOpinions = <T extends LspDiagnostic>(found: T[]) =>
+  asWarnings(found, () => found.some(({ code }) => code === 'pp_file_not_found'))
