@@ -7,7 +7,7 @@ import { existsSync } from 'node:fs'
 import { basename, extname, resolve } from 'node:path'
 import { parseArgs } from 'node:util'
 import { atomicWriteFileSync } from '../../foundation/base/atomic-file.ts'
-import { messageOf } from '../../foundation/base/unknown-value.ts'
+import { codeOf, messageOf } from '../../foundation/base/unknown-value.ts'
 import { compareTexts } from './compare.ts'
 import { type Format, type Input, type Options, readInput, refuse, throwUnlessInUse } from './format.ts'
 
@@ -80,6 +80,10 @@ async function run(): Promise<string> {
     ? texts[0]!
     : texts.map((text, at) => `===== ${basename(inputs[at]!.path)}\n${text}`).join('\n\n')
 }
+
+process.stdout.on('error', (error) => {
+  if (codeOf(error) !== 'EPIPE') throw error // else whoever reads has seen enough
+})
 
 try {
   process.stdout.write(`${await run()}\n`)

@@ -5,15 +5,17 @@ import {
   CommentRangeStart,
   CommentReference,
   Document,
+  FootnoteReferenceRun,
   InsertedTextRun,
   LevelFormat,
   Packer,
   Paragraph,
+  SimpleField,
   SymbolRun,
   Textbox,
   TextRun,
 } from 'docx'
-import { strFromU8, unzipSync } from 'fflate'
+import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
 import { expect, test } from 'vitest'
 import { APP_ROOT } from '../../../src/foundation/base/app-root.ts'
 import { startOffice } from '../../fixtures/files/office.ts'
@@ -176,6 +178,43 @@ test('rows and cells of a table are filled and added in its own format', () => {
   const text = office('--input', 'b.docx')
   expect(text).toContain('| 张三 | 财务部 | （图片1） |\n| 李四 | 6222020200112345678 |  |\n| 王五 |  |  |')
   expect(text).toContain('|  | 孙七 |\n|  | 周八 |\n| 二月 | 吴九 |')
+})
+
+test('a changed field keeps its text, and accepting a deletion leaves nothing of the paragraph', async () => {
+  const field = (settings: string, text: string) =>
+    `<w:sdt><w:sdtPr>${settings}</w:sdtPr><w:sdtContent><w:r><w:rPr><w:rStyle w:val="Hint"/></w:rPr><w:t>${text}</w:t></w:r></w:sdtContent></w:sdt>`
+  const document = await Packer.toBuffer(
+    new Document({
+      footnotes: { 1: { children: [new Paragraph('未经审计')] } },
+      sections: [
+        {
+          children: [
+            new Paragraph('封面'),
+            new Paragraph({
+              children: [new TextRun('依据'), new SimpleField(' REF a ', '第三条'), new FootnoteReferenceRun(1)],
+            }),
+          ],
+        },
+      ],
+    }),
+  )
+  const parts = unzipSync(document)
+  const fields = field('<w:dataBinding w:xpath="title"/>', '2025年') + field('<w:showingPlcHdr/>', '单击输入')
+  parts['word/document.xml'] = strToU8(
+    strFromU8(parts['word/document.xml']!).replace(/<w:r>(?:(?!<w:r>).)*封面.*?<\/w:r>/s, fields),
+  )
+  const { folder, office } = startOffice({
+    'a.docx': Buffer.from(zipSync(parts)),
+    'a.json': '[{"find": "2025", "replace": "2026"}, {"find": "单击输入", "replace": "张三"}]',
+    'b.json': '{"track": "李律师", "changes": [{"delete": "依据"}]}',
+  })
+  office('b.docx', '--input', 'a.docx', '--input', 'a.json')
+  expect(office('--input', 'b.docx')).toContain('2026年张三')
+  expect(mainPart(folder, 'b.docx')).not.toMatch(/dataBinding|showingPlcHdr|Hint"\/><\/w:rPr><w:t[^>]*>张三/)
+
+  office('c.docx', '--input', 'a.docx', '--input', 'b.json')
+  expect(office('--input', 'c.docx')).toContain('<del author="李律师">依据第三条[^1]</del>')
+  expect(mainPart(folder, 'c.docx')).not.toMatch(/fldSimple|w:instrText/) // they would stay, and bring the number back
 })
 
 test.for([

@@ -19,7 +19,7 @@ import {
 } from '../xml.ts'
 import { createNumbering } from './numbering.ts'
 import { cellsOf, paragraphsOf } from './read.ts'
-import { createRun, mainRunOf, mark, paragraphText, replaceText, type Tracked } from './runs.ts'
+import { createRun, mainRunOf, mark, paragraphText, replaceText, strikeOutAll, type Tracked } from './runs.ts'
 
 /** One of `find`, `delete`, `after`, `before` and `row` names the place by a text that stands there. */
 interface Change {
@@ -143,15 +143,21 @@ function createParagraph(model: Element, text: string, tracked: Tracked): Elemen
 
 const RANGE_END = /^w:(bookmark|commentRange|perm)(Start|End)$/
 
+const rangeOf = (end: Element) => end.nodeName.replace(/(Start|End)$/, '') + end.getAttribute('w:id')
+
 function deleteParagraph(paragraph: Element, tracked: Tracked) {
-  replaceText(paragraph, 0, paragraphText(paragraph).length, '', tracked)
-  const siblings = childrenOf(paragraph.parentNode as Element, 'w:p')
-  const heir = siblings[siblings.indexOf(paragraph) + 1] ?? siblings[siblings.indexOf(paragraph) - 1]
+  strikeOutAll(paragraph, tracked)
   if (tracked) return markEnd(paragraph, 'w:del', tracked)
+  const siblings = childrenOf(paragraph.parentNode as Element, 'w:p')
+  const at = siblings.indexOf(paragraph)
+  const heir = siblings[at + 1] ?? siblings[at - 1]
   // A cell needs a paragraph, and the format of a section hangs on its last one.
   if (!heir || childAt(paragraph, 'w:pPr', 'w:sectPr')) return
-  for (const end of childrenOf(paragraph).filter(({ nodeName }) => RANGE_END.test(nodeName)))
-    heir.insertBefore(end, childAt(heir, 'w:pPr')?.nextSibling ?? heir.firstChild)
+  const format = childAt(heir, 'w:pPr')
+  const place = heir === siblings[at + 1] ? (format ? format.nextSibling : heir.firstChild) : null
+  // A range that lies wholly in it goes with it.
+  const ends = elementsIn(paragraph, '*').filter(({ nodeName }) => RANGE_END.test(nodeName))
+  for (const [end, other] of Map.groupBy(ends, rangeOf).values()) if (!other) heir.insertBefore(end!, place)
   remove(paragraph)
 }
 

@@ -79,8 +79,10 @@ export const paragraphText = (paragraph: Element) =>
     .join('')
 
 /** The one that sets the tone: the first is often a bold word. */
-export const mainRunOf = (paragraph: Element): Element | undefined =>
-  stretchesOf(paragraph).sort((one, other) => other.end - other.start - (one.end - one.start))[0]?.run
+const longestOf = (stretches: Stretch[]): Stretch | undefined =>
+  stretches.toSorted((one, other) => other.end - other.start - (one.end - one.start))[0]
+
+export const mainRunOf = (paragraph: Element) => longestOf(stretchesOf(paragraph))?.run
 
 function setText(element: Element, text: string) {
   element.textContent = text
@@ -128,13 +130,27 @@ export function createRun(paragraph: Element, model: Element | undefined, text: 
   return run
 }
 
+/** Else Word would put the text of the file's properties back into a field that is bound to them, or show a grey hint. */
+function releaseFields(run: Element) {
+  for (let field = closest(run, 'w:sdt'); field; field = closest(field, 'w:sdt')) {
+    const settings = childAt(field, 'w:sdtPr')
+    for (const name of ['w:dataBinding', 'w15:dataBinding']) remove(childAt(settings, name))
+    const hint = childAt(settings, 'w:showingPlcHdr')
+    if (hint) for (const each of elementsIn(field, 'w:r')) remove(childAt(each, 'w:rPr', 'w:rStyle'))
+    remove(hint)
+  }
+}
+
 function strikeOut(run: Element, tracked: Tracked) {
+  releaseFields(run)
   if (tracked) {
     const deletion = mark(run, 'w:del', tracked)
     run.parentNode!.replaceChild(deletion, run)
     deletion.appendChild(run)
-    for (const part of childrenOf(run, 'w:t')) {
-      const deleted = make(run, 'w:delText')
+    for (const part of childrenOf(run)) {
+      const name = { 'w:t': 'w:delText', 'w:instrText': 'w:delInstrText' }[part.nodeName]
+      if (!name) continue
+      const deleted = make(run, name)
       setText(deleted, part.textContent ?? '')
       run.replaceChild(deleted, part)
     }
@@ -142,6 +158,40 @@ function strikeOut(run: Element, tracked: Tracked) {
   }
   for (const part of childrenOf(run)) if (signOf(part)) run.removeChild(part)
   if (childrenOf(run).every(({ nodeName }) => nodeName === 'w:rPr')) remove(run)
+}
+
+/** What it holds takes its place. */
+function dissolve(element: Element, content = element) {
+  for (const part of childrenOf(content)) element.parentNode!.insertBefore(part, element)
+  remove(element)
+}
+
+/** Makes runs of the code of a short field, as other fields have them: it would outlive its text. */
+function writeOutField(field: Element) {
+  function runOf(part: Element) {
+    const run = make(field, 'w:r')
+    run.appendChild(part)
+    return run
+  }
+  const sign = (type: string) => runOf(make(field, 'w:fldChar', { 'w:fldCharType': type }))
+  const code = make(field, 'w:instrText')
+  setText(code, field.getAttribute('w:instr') ?? '')
+  const text = field.firstChild
+  for (const run of [sign('begin'), runOf(code), sign('separate')]) field.insertBefore(run, text)
+  field.appendChild(sign('end'))
+  dissolve(field)
+}
+
+/** With its notes, pictures and fields. */
+export function strikeOutAll(paragraph: Element, tracked: Tracked) {
+  for (const field of elementsIn(paragraph, 'w:fldSimple')) writeOutField(field)
+  // Without its text, a field to fill in would show its hint.
+  for (const field of elementsIn(paragraph, 'w:sdt'))
+    if (closest(field, 'w:p') === paragraph) dissolve(field, childAt(field, 'w:sdtContent'))
+  for (const { run } of stretchesOf(paragraph)) {
+    strikeOut(run, tracked)
+    if (!tracked) remove(run)
+  }
 }
 
 /** A rare character is two units long. */
@@ -171,7 +221,7 @@ export function replaceText(paragraph: Element, from: number, to: number, text: 
   const written = stretchesOf(paragraph).filter((stretch) => stretch.end > stretch.start)
   const replaced = written.filter((stretch) => stretch.start >= first && stretch.end <= last)
   const before = written.findLast((stretch) => stretch.end <= first)
-  const model = (replaced[0] ?? before ?? written[0])?.run
+  const model = (longestOf(replaced) ?? before ?? written[0])?.run
   if (added) {
     const run = createRun(paragraph, model, added)
     const place = replaced.at(-1)?.run ?? before?.run
@@ -180,6 +230,7 @@ export function replaceText(paragraph: Element, from: number, to: number, text: 
     if (place) insertAfter(addition, tracked ? endInsertion(place) : place)
     else if (model) model.parentNode!.insertBefore(addition, model)
     else paragraph.appendChild(addition)
+    releaseFields(run)
   }
   for (const { run } of replaced) strikeOut(run, tracked)
 }
