@@ -18,7 +18,7 @@ import {
   savePart,
 } from '../xml.ts'
 import { createNumbering } from './numbering.ts'
-import { cellsOf, paragraphsOf } from './read.ts'
+import { cellsOf, columnsOf, paragraphsOf, rowsOf } from './read.ts'
 import { createRun, mainRunOf, mark, paragraphText, replaceText, strikeOutAll, type Tracked } from './runs.ts'
 
 /** One of `find`, `delete`, `after`, `before` and `row` names the place by a text that stands there. */
@@ -92,11 +92,10 @@ function openTexts(parts: Parts) {
   }
 
   function findParagraph(text: string): Element {
-    const paragraphs = new Set(find(text).flatMap(({ paragraph, isCopy }) => (isCopy ? [] : paragraph)))
-    const [paragraph] = paragraphs
-    return paragraph && paragraphs.size === 1
-      ? paragraph
-      : refuse(`有 ${paragraphs.size} 段含“${text}”。多写几个字，让它只指一段`)
+    const paragraphs = [...new Set(find(text).flatMap(({ paragraph, isCopy }) => (isCopy ? [] : paragraph)))]
+    const isAll = (paragraph: Element) => paragraphText(paragraph).trim().length === text.trim().length
+    const [found, ...others] = paragraphs.length > 1 ? paragraphs.filter(isAll) : paragraphs
+    return found && !others.length ? found : refuse(`有 ${paragraphs.length} 段含“${text}”。多写几个字，让它只指一段`)
   }
 
   return {
@@ -161,9 +160,9 @@ function deleteParagraph(paragraph: Element, tracked: Tracked) {
   remove(paragraph)
 }
 
+const cellText = (cell: Element) => paragraphsOf(cell).map(paragraphText).join('').trim()
+
 function fillCell(cell: Element, text: string, tracked: Tracked) {
-  // In a cell that only goes on the one above it nobody would see the text.
-  if (text) childAt(cell, 'w:tcPr', 'w:vMerge')?.setAttribute('w:val', 'restart')
   const [first, ...others] = paragraphsOf(cell)
   if (!first) refuse(`这一格里不是文字，填不了“${text}”`)
   for (const paragraph of others) deleteParagraph(paragraph, tracked)
@@ -171,9 +170,17 @@ function fillCell(cell: Element, text: string, tracked: Tracked) {
 }
 
 function fillRow(row: Element, texts: (string | null)[], tracked: Tracked) {
-  const cells = cellsOf(row)
-  if (texts.length > cells.length) refuse(`这一行只有 ${cells.length} 格，给了 ${texts.length} 个内容`)
-  for (const [at, text] of texts.entries()) if (text !== null) fillCell(cells[at]!, String(text), tracked)
+  const columns = columnsOf(row)
+  for (const [at, text] of texts.entries()) {
+    const cell = columns[at]
+    if (cell && text !== null) fillCell(cell, String(text), tracked)
+    else if (text) {
+      const places = columns.flatMap((each, at) =>
+        each ? `第 ${at + 1} 格 ${cellText(each).slice(0, 20)}`.trim() : [],
+      )
+      refuse(`“${text}”不能写在第 ${at + 1} 格。这一行只有：${places.join('、')}，其余的和它们合并了。不写的格给 null`)
+    }
+  }
 }
 
 const ONLY_THERE = /^w:(del|moveFrom|tblHeader|commentReference|footnoteReference|drawing|pict|object|tbl)$/
@@ -183,14 +190,18 @@ function createRow(model: Element, texts: string[], tracked: Tracked): Element {
   const row = model.cloneNode(true) as Element
   for (const element of elementsIn(row, '*')) {
     if (ONLY_THERE.test(element.nodeName) || RANGE_END.test(element.nodeName)) remove(element)
-    if (element.nodeName === 'w:vMerge') element.removeAttribute('w:val') // goes on, unless it gets a text
+    if (element.nodeName === 'w:vMerge') element.setAttribute('w:val', 'restart')
     for (const id of ['w14:paraId', 'w14:textId']) element.removeAttribute(id)
   }
+  const rest = columnsOf(row).slice(texts.length)
   fillRow(
     row,
-    cellsOf(row).map((_, at) => texts[at] ?? ''),
+    [...texts, ...rest].map((text) => (typeof text === 'string' ? text : '')),
     undefined,
   )
+  // Without a text, a merged cell goes on below.
+  for (const merge of elementsIn(row, 'w:vMerge'))
+    if (!cellText(closest(merge, 'w:tc')!)) merge.removeAttribute('w:val')
   if (!tracked) return row
   const format = ensureChild(row, 'w:trPr', childrenOf(row, 'w:tc')[0])
   format.appendChild(mark(row, 'w:ins', tracked))
@@ -203,16 +214,30 @@ function createRow(model: Element, texts: string[], tracked: Tracked): Element {
   return row
 }
 
+/** Those below a row that a form keeps for the texts: empty, or numbered as they are. */
+function readyRows(row: Element, texts: string[][]): Element[] {
+  const all = rowsOf(closest(row, 'w:tbl')!)
+  const first = all.indexOf(row) + 1
+  const below = all.slice(first, first + texts.length)
+  const end = below.findIndex((each, at) => {
+    const cells = cellsOf(each)
+    const isReady =
+      cells.length === cellsOf(row).length &&
+      cells.every((cell, column) => !cellText(cell) || (!column && cellText(cell) === texts[at]![0])) &&
+      !elementsIn(each, '*').some(({ nodeName }) => ONLY_THERE.test(nodeName))
+    return !isReady
+  })
+  return end < 0 ? below : below.slice(0, end)
+}
+
 function changeRow(row: Element, { insert, fill }: Change, tracked: Tracked) {
-  if (fill) fillRow(row, fill, tracked)
-  else if (Array.isArray(insert)) {
-    const rows = insert.every(Array.isArray) ? (insert as string[][]) : [insert as string[]]
-    for (const texts of rows.reverse()) {
-      if (texts.length > cellsOf(row).length)
-        refuse(`这个表格一行只有 ${cellsOf(row).length} 格，给了 ${texts.length} 个内容`)
-      insertAfter(createRow(row, texts, tracked), row)
-    }
-  } else refuse('"row" 要配 "fill": ["…"]（填这一行）或 "insert": [["…"]]（在下面加行）')
+  if (fill) return fillRow(row, fill, tracked)
+  if (!Array.isArray(insert)) refuse('"row" 要配 "fill": ["…"]（填这一行）或 "insert": [["…"]]（在下面加行）')
+  const rows = insert.every(Array.isArray) ? (insert as string[][]) : [insert as string[]]
+  const ready = readyRows(row, rows)
+  const last = ready.at(-1) ?? row
+  for (const texts of rows.slice(ready.length).reverse()) insertAfter(createRow(last, texts, tracked), last)
+  for (const [at, each] of ready.entries()) fillRow(each, rows[at]!, tracked)
 }
 
 export async function changeWord(file: Input, sources: Input[]): Promise<Uint8Array> {

@@ -127,14 +127,7 @@ function createReader({ parts, marksOf, pictureAt, isFinal }: ReaderDeps, part: 
   }
 
   function tableText(table: Element): string {
-    const rows = rowsOf(table).map((row) =>
-      cellsOf(row).flatMap((cell) => {
-        const span = Number(childAt(cell, 'w:tcPr', 'w:gridSpan')?.getAttribute('w:val') ?? 1)
-        const merge = childAt(cell, 'w:tcPr', 'w:vMerge')
-        const isCovered = merge && merge.getAttribute('w:val') !== 'restart'
-        return [isCovered ? '' : blocksOf(cell).join('\n'), ...Array<string>(span - 1).fill('')]
-      }),
-    )
+    const rows = rowsOf(table).map((row) => columnsOf(row).map((cell) => (cell ? blocksOf(cell).join('\n') : '')))
     return markdownTable(rows)
   }
 
@@ -157,9 +150,18 @@ const within = (parent: Element, name: string): Element[] =>
         ? within(child, name)
         : [],
   )
-const rowsOf = (table: Element) => within(table, 'w:tr')
+export const rowsOf = (table: Element) => within(table, 'w:tr')
 export const cellsOf = (row: Element) => within(row, 'w:tc')
 export const paragraphsOf = (cell: Element) => within(cell, 'w:p')
+
+/** The cell that begins in each column; none where one goes on from the left or from above. */
+export const columnsOf = (row: Element): (Element | undefined)[] =>
+  cellsOf(row).flatMap((cell) => {
+    const span = Number(childAt(cell, 'w:tcPr', 'w:gridSpan')?.getAttribute('w:val') ?? 1)
+    const merge = childAt(cell, 'w:tcPr', 'w:vMerge')
+    const goesOn = merge && merge.getAttribute('w:val') !== 'restart'
+    return [goesOn ? undefined : cell, ...Array<undefined>(span - 1).fill(undefined)]
+  })
 
 export async function readWord(input: Input, { images, compare }: Options): Promise<string> {
   const parts = openParts(input)
