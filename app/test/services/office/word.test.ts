@@ -219,80 +219,14 @@ test('a form is filled by the columns that reading shows, its empty rows first, 
   expect(office('c.docx', '--input', 'a.docx', '--input', 'above.json')).toContain('“1”不能写在第 1 格')
 })
 
-test('a changed field keeps its text, and accepting a deletion leaves nothing of the paragraph', async () => {
-  const field = (settings: string, text: string) =>
-    `<w:sdt><w:sdtPr>${settings}</w:sdtPr><w:sdtContent><w:r><w:rPr><w:rStyle w:val="Hint"/></w:rPr><w:t>${text}</w:t></w:r></w:sdtContent></w:sdt>`
-  const document = await Packer.toBuffer(
-    new Document({
-      footnotes: { 1: { children: [new Paragraph('未经审计')] } },
-      sections: [
-        {
-          children: [
-            new Paragraph('封面'),
-            new Paragraph({
-              children: [new TextRun('依据'), new SimpleField(' REF a ', '第三条'), new FootnoteReferenceRun(1)],
-            }),
-          ],
-        },
-      ],
-    }),
-  )
-  const parts = unzipSync(document)
-  const fields = field('<w:dataBinding w:xpath="title"/>', '2025年') + field('<w:showingPlcHdr/>', '单击输入')
-  parts['word/document.xml'] = strToU8(
-    strFromU8(parts['word/document.xml']!).replace(/<w:r>(?:(?!<w:r>).)*封面.*?<\/w:r>/s, fields),
-  )
-  const { folder, office } = startOffice({
-    'a.docx': Buffer.from(zipSync(parts)),
-    'a.json': '[{"find": "2025", "replace": "2026"}, {"find": "单击输入", "replace": "张三"}]',
-    'b.json': '{"track": "李律师", "changes": [{"delete": "依据"}]}',
-  })
-  office('b.docx', '--input', 'a.docx', '--input', 'a.json')
-  expect(office('--input', 'b.docx')).toContain('2026年张三')
-  expect(mainPart(folder, 'b.docx')).not.toMatch(/dataBinding|showingPlcHdr|Hint"\/><\/w:rPr><w:t[^>]*>张三/)
-
-  office('c.docx', '--input', 'a.docx', '--input', 'b.json')
-  expect(office('--input', 'c.docx')).toContain('<del author="李律师">依据第三条[^1]</del>')
-  expect(mainPart(folder, 'c.docx')).not.toMatch(/fldSimple|w:instrText/) // they would stay, and bring the number back
-})
-
-test('a form is filled by the columns that reading shows, its empty rows first, and no label is lost', () => {
-  const row = (...cells: string[]) => `<tr>${cells.join('')}</tr>`
+test('a clause comes with heading and text, each in the form of another', () => {
   const { office } = startOffice({
-    'a.md': `<table>${[
-      row('<td>姓名</td>', '<td></td>', '<td>电话</td>', '<td></td>'),
-      row('<td colspan="2">紧急联系人姓名</td>', '<td colspan="2"></td>'),
-      row('<td rowspan="3">学历</td>', '<td>序号</td>', '<td colspan="2">学校</td>'),
-      row('<td></td>', '<td colspan="2"></td>'),
-      row('<td></td>', '<td colspan="2"></td>'),
-      row('<td>编号</td>', '<td>物品</td>', '<td>数量</td>', '<td>备注</td>'),
-      row('<td>1</td>', '<td></td>', '<td></td>', '<td></td>'),
-      row('<td>合计</td>', '<td></td>', '<td></td>', '<td></td>'),
-    ].join('')}</table>`,
-    'a.json': `[
-      {"row": "姓名", "fill": [null, "张三", null, 13800000000]},
-      {"row": "紧急联系人姓名", "fill": [null, null, "李四"]},
-      {"row": "学校", "insert": [["", 1, "一中"], ["", 2, "北大"], ["", 3, "清华"]]},
-      {"row": "编号", "insert": [["1", "甲"], ["2", "乙"]]}
-    ]`,
-    'label.json': '[{"row": "紧急联系人姓名", "fill": [null, "李四"]}]',
-    'above.json': '[{"row": "学校", "insert": [["1", "一中"]]}]',
+    'a.md': '# 违约责任\n\n逾期付款的，支付违约金。\n\n# 附则\n\n一式两份。',
+    'a.json': `[{"after": "逾期付款的", "insert": ["争议解决", "双方协商。"], "like": ["违约责任", "逾期付款的"]}]`,
   })
   office('a.docx', '--input', 'a.md')
   office('b.docx', '--input', 'a.docx', '--input', 'a.json')
-  expect(office('--input', 'b.docx')).toBe(`| 姓名 | 张三 | 电话 | 13800000000 |
-| --- | --- | --- | --- |
-| 紧急联系人姓名 |  | 李四 |  |
-| 学历 | 序号 | 学校 |  |
-|  | 1 | 一中 |  |
-|  | 2 | 北大 |  |
-|  | 3 | 清华 |  |
-| 编号 | 物品 | 数量 | 备注 |
-| 1 | 甲 |  |  |
-| 2 | 乙 |  |  |
-| 合计 |  |  |  |`)
-  expect(office('c.docx', '--input', 'a.docx', '--input', 'label.json')).toContain('第 1 格 紧急联系人姓名、第 3 格')
-  expect(office('c.docx', '--input', 'a.docx', '--input', 'above.json')).toContain('“1”不能写在第 1 格')
+  expect(office('--input', 'b.docx')).toContain('支付违约金。\n\n# 争议解决\n\n双方协商。\n\n# 附则')
 })
 
 test('a changed field keeps its text, and accepting a deletion leaves nothing of the paragraph', async () => {
@@ -338,10 +272,12 @@ test.for([
   ['a place in two paragraphs', [{ after: '同', insert: 'x' }], '有 2 段含“同”'],
   ['nothing to find', [{ find: '', replace: 'x' }], '原文是空的'],
   ['no change', [], '没有给出改动'],
+  ['a heading that text would follow in its form', [{ after: '附则', insert: 'x' }], '加上 "like"'],
   ['an unknown form', [{ text: '合同' }], '看不懂这个改动'],
   ['no text', [{ find: '合同', replace: null }], '看不懂这个改动'],
 ] as const)('%s: said, and nothing is written', async ([, changes, message]) => {
-  const document = new Document({ sections: [{ children: [new Paragraph('合同'), new Paragraph('同意')] }] })
+  const heading = new Paragraph({ text: '附则', heading: 'Heading1' })
+  const document = new Document({ sections: [{ children: [new Paragraph('合同'), new Paragraph('同意'), heading] }] })
   const { office } = startOffice({
     'a.docx': await Packer.toBuffer(document),
     'a.json': JSON.stringify(changes),

@@ -33,6 +33,8 @@ interface Change {
   row?: string
   /** Paragraphs, or with `row` the cells of new rows below it. */
   insert?: string | (string | string[])[]
+  /** Texts of the paragraphs whose form the new ones take, one for each; else it is that of the place. */
+  like?: string | string[]
   /** The cells of the row; null leaves one as it is. */
   fill?: (string | null)[]
 }
@@ -101,6 +103,7 @@ function openTexts(parts: Parts) {
   return {
     find,
     findParagraph,
+    isHeading: (paragraph: Element) => Boolean(marksOf(paragraph).heading),
     save() {
       for (const name of touched) savePart(parts, name, roots.get(name)!)
     },
@@ -138,6 +141,13 @@ function createParagraph(model: Element, text: string, tracked: Tracked): Elemen
     markEnd(paragraph, 'w:ins', tracked)
   }
   return paragraph
+}
+
+/** A paragraph that fills a field alone has the next one beside the field. */
+function placeOf(paragraph: Element): Element {
+  const parent = paragraph.parentNode as Element
+  const isAlone = parent.nodeName === 'w:sdtContent' && childrenOf(parent).length === 1
+  return isAlone ? placeOf(parent.parentNode as Element) : paragraph
 }
 
 const RANGE_END = /^w:(bookmark|commentRange|perm)(Start|End)$/
@@ -245,14 +255,13 @@ export async function changeWord(file: Input, sources: Input[]): Promise<Uint8Ar
   const author = read.map(({ track }) => track).find(Boolean)
   const tracked = author ? { author, date: `${new Date().toISOString().slice(0, 19)}Z` } : undefined
   const parts = openParts(file)
-  const { find, findParagraph, save } = openTexts(parts)
+  const { find, findParagraph, isHeading, save } = openTexts(parts)
 
   function apply(change: Change) {
-    const { find: words, delete: unwanted, row, insert } = change
+    const { find: words, delete: unwanted, row, insert, like } = change
     const neighbour = change.after ?? change.before
-    if (
-      [words, change.replace, unwanted, row, neighbour].some((text) => text !== undefined && typeof text !== 'string')
-    )
+    const named = [words, change.replace, unwanted, row, neighbour, ...[like].flat()]
+    if (named.some((text) => text !== undefined && typeof text !== 'string'))
       refuse(`看不懂这个改动：${JSON.stringify(change)}`)
     if (words !== undefined) return replaceWords(find(words), change, tracked)
     if (unwanted !== undefined) return deleteParagraph(findParagraph(unwanted), tracked)
@@ -261,12 +270,16 @@ export async function changeWord(file: Input, sources: Input[]): Promise<Uint8Ar
     }
     if (neighbour === undefined || !insert) refuse(`看不懂这个改动：${JSON.stringify(change)}`)
     const model = findParagraph(neighbour)
-    const added = [insert]
-      .flat(2)
-      .flatMap((text) => text.split('\n'))
-      .map((text) => createParagraph(model, text, tracked))
-    if (change.after === undefined) for (const paragraph of added) model.parentNode!.insertBefore(paragraph, model)
-    else for (const paragraph of added.reverse()) insertAfter(paragraph, model)
+    const texts = [insert].flat(2).flatMap((text) => text.split('\n'))
+    const models = like === undefined ? texts.map(() => model) : [like].flat().map(findParagraph)
+    if (models.length !== texts.length || (like === undefined && isHeading(model)))
+      refuse(
+        `在“${neighbour}”旁边加的 ${texts.length} 段各照哪一段的样子？加上 "like"，一段写一处那里已有的字，如 ["某个标题", "某段正文"]`,
+      )
+    const added = texts.map((text, at) => createParagraph(models[at]!, text, tracked))
+    const place = placeOf(model)
+    if (change.after === undefined) for (const paragraph of added) place.parentNode!.insertBefore(paragraph, place)
+    else for (const paragraph of added.reverse()) insertAfter(paragraph, place)
   }
 
   const changes = read.flatMap((each) => each.changes ?? [])
