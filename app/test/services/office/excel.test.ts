@@ -112,6 +112,67 @@ test('a table in GBK reads whole, or by its rows', () => {
   expect(office('--input', '名单.csv', '--sheet', next!)).toContain(`| ${/\d+/.exec(next!)![0]} | 张三 |`)
 })
 
+const ledger = [
+  ['日期', '摘要', '借方'],
+  ['2026-01-03', '购纸', 100],
+  ['2026-01-05', '购纸', 100],
+  ['2026-01-31', '本月合计', 200],
+  ['2026-01-31', '本年累计', 200],
+  ['2026-02-03', '租金', 300],
+  ['2026-02-28', '本月合计', 300],
+  ['2026-02-28', '本年累计', 500],
+]
+
+const accounts = [
+  ['编码', '科目', '期初', '期末'],
+  [1001, '库存现金', 100, 200],
+  [1002, '银行存款', 5000, 6000],
+  [100201, '工行', 3000, 4000],
+  [100202, '建行', 2000, 2000],
+  [1602, '累计折旧', -700, -800],
+  ['', '人民币合计（元）', 4400, 5400],
+]
+
+const quarters = [['月份', '收入'], ...[10, 20, 30].map((sum, at) => [`${at + 1}月`, sum]), ['一季度', 60]]
+
+test.for([
+  ['a ledger with totals of the month and the year', ledger, '，不含第 4、5、7、8 行的合计：C 借方 = 500（3 个数）'],
+  ['accounts above their parts', accounts, 'C 期初 = 4,400（4 个数）；D 期末 = 5,400（4 个数）'],
+  ['a total that only its numbers show', quarters, '60（3 个数，没有算第 5 行的 60，它像是合计或表头；算上是 120）'],
+  ['the same, once a total confirms it', [...quarters, ['合 计', 60]], '，不含第 5、6 行的合计：B 收入 = 60（3 个数）'],
+  [
+    'a total that is wrong',
+    [
+      ['', '元'],
+      ['a', 1.5],
+      ['b', 2],
+      ['总计', 4],
+    ],
+    '3.5（2 个数，没有算第 4 行的 4，',
+  ],
+  [
+    'summaries alone',
+    [
+      ['店', '元'],
+      ['东 汇总', 5],
+      ['西 汇总', 5],
+    ],
+    '：B 元 = 10（2 个数）',
+  ],
+  [
+    'years as headings',
+    [
+      ['项目', 2024, 2025],
+      ['房租', 30, 40],
+      ['水电', 5, 6],
+    ],
+    '：B 2024 = 35（2 个数）；C 2025 = 46（2 个数）',
+  ],
+] as const)('the sums of %s count nothing twice', ([, rows, sums]) => {
+  const { office } = startOffice({ 'a.csv': rows.map((row) => row.join(',')).join('\n') })
+  expect(office('--input', 'a.csv')).toContain(sums)
+})
+
 const partsOf = (path: string) => openParts({ path, bytes: readFileSync(path) })
 
 /** As the program itself would have saved it: with formulas that are shared, and the order of its calculation. */

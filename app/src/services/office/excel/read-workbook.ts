@@ -1,25 +1,17 @@
 // The text of a table: every sheet as it shows, with the addresses that a change needs.
 import { extname } from 'node:path'
-import { type CellObject, SSF, utils, type WorkBook } from '@e965/xlsx'
+import { type CellObject, utils, type WorkBook } from '@e965/xlsx'
 import { oneLine, textOf } from '../../../foundation/base/unknown-value.ts'
 import { markdownTable } from '../chart-text.ts'
 import { type Input, type Options, type Parts, picturesLeft, refuse, savePicture } from '../format.ts'
-import { readCellText } from './cell-text.ts'
 import { moveFormula } from './references.ts'
-import { openTables } from './table-file.ts'
+import { sumNotes } from './sum-notes.ts'
+import { openTables, type Place } from './table-file.ts'
 
 /** Shared by the sheets of a file. */
 const MAX_CHARS = 40_000
 const MIN_SHEET_CHARS = 2000
 const MAX_NOTES = 40
-
-const TOTAL_LABEL = /^(合计|总计|小计|共计|累计|(sub|grand )?total)/i
-
-interface Place {
-  cell: CellObject
-  row: number
-  column: number
-}
 
 const NO_RESULT = '（未算出）'
 
@@ -31,42 +23,12 @@ function shown({ t: type, v: value, w: text, f: formula }: CellObject): string {
 
 /** Formulas that were filled down or across are one. */
 function formulaNotes(places: Place[]): string[] {
-  const groups = new Map<string, Place[]>()
-  for (const place of places) {
-    if (!place.cell.f) continue
-    const pattern = moveFormula(place.cell.f, -place.row, -place.column)
-    groups.set(pattern, [...(groups.get(pattern) ?? []), place])
-  }
+  const filled = places.filter(({ cell }) => cell.f)
+  const groups = Map.groupBy(filled, ({ cell, row, column }) => moveFormula(cell.f!, -row, -column))
   return [...groups.values()].map((group) => {
     const [first, last] = [group[0]!, group.at(-1)!].map(({ row, column }) => utils.encode_cell({ r: row, c: column }))
     return `${first}${group.length > 1 ? `…${last}（${group.length} 格，逐格类推）` : ''} =${group[0]!.cell.f}`
   })
-}
-
-const RANGE = /(?<![!\w])([A-Z]+)\d+:\1\d/
-/** Many totals have no label, but each is calculated from its own column. */
-const isTotal = ({ cell, column }: Place) =>
-  RANGE.exec(cell.f?.replaceAll('$', '') ?? '')?.[1] === utils.encode_col(column)
-
-/** A model adds up no long column without a slip. */
-function sumNotes(rows: Place[][], isText: boolean): string[] {
-  const sums = new Map<number, { sum: number; count: number }>()
-  for (const row of rows) {
-    if (row.some(({ cell }) => TOTAL_LABEL.test(textOf(cell.v).trim()))) continue
-    for (const { cell, column } of row.filter((place) => !isTotal(place))) {
-      const { value, format = '' } = isText ? readCellText(textOf(cell.v)) : { value: cell.v, format: textOf(cell.z) }
-      if (typeof value !== 'number' || cell.t === 'z' || format.includes('%') || SSF.is_date(format)) continue
-      const { sum, count } = sums.get(column) ?? { sum: 0, count: 0 }
-      sums.set(column, { sum: sum + value, count: count + 1 })
-    }
-  }
-  return [...sums]
-    .filter(([, { count }]) => count > 1)
-    .map(([column, { sum, count }]) => {
-      const header = rows.flat().find((place) => place.column === column && place.cell.t === 's')
-      const total = Number(sum.toPrecision(14)).toLocaleString('en-US', { maximumFractionDigits: 10 })
-      return `${utils.encode_col(column)} ${oneLine(header?.cell.v)} = ${total}（${count} 个数）`
-    })
 }
 
 function noteLine(label: string, notes: string[]): string[] {
@@ -114,13 +76,14 @@ function sheetText(
   const { table, next } = tableOf(wanted, maxChars)
   const last = rows.at(-1)![0]!.row + 1
   const places = rows.flat()
+  const { left, notes: sums } = sumNotes(rows, isText)
   return [
     `## ${name}${hidden}`,
     '',
     table,
     next ? `（还有第 ${next} 到 ${last} 行没有列出。续读：--sheet "${name}!${next}:${last}"）` : '',
     ...(table.includes(NO_RESULT) ? [`${NO_RESULT}的公式，Excel 和 WPS 打开文件时会算。现在就要结果，就写脚本算`] : []),
-    ...noteLine('各列之和，不含合计、小计行', sumNotes(rows, isText)),
+    ...noteLine(`各列之和${left}`, sums),
     ...noteLine('公式', formulaNotes(places)),
     ...noteLine('合并的单元格', (sheet['!merges'] ?? []).map(utils.encode_range)),
     ...noteLine(

@@ -18,6 +18,12 @@ import { CHINESE_FORMAT, DAYS_TO_1904, displayNumber, FORMATS, showNumber } from
 import { resultsIn } from './recalculate.ts'
 import { writeOutShared } from './sheet-xml.ts'
 
+export interface Place {
+  cell: CellObject
+  row: number
+  column: number
+}
+
 export interface TableFile {
   book: WorkBook
   /** Its cells are texts, whatever they mean. */
