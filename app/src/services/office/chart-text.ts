@@ -34,7 +34,7 @@ export function chartText(chart: Element): string {
 
 /** The first row is its head. */
 export function markdownTable(rows: string[][]): string {
-  const width = Math.max(...rows.map(({ length }) => length))
+  const width = rows.reduce((most, { length }) => Math.max(most, length), 0)
   const lines = rows.map((row) => {
     const cells = Array.from({ length: width }, (_, at) =>
       (row[at] ?? '')

@@ -67,6 +67,10 @@ test('formulas and formats show what Excel shows', () => {
     '=SUMPRODUCT((TEXT(A2:A4,"yyyy-mm")="2026-03")*C2:C4)': '12',
     '=SUMPRODUCT(1/COUNTIF(B2:B4,B2:B4))': '2',
     '=TEXT(A2,"aaaa")': '星期六',
+    '=TEXT(INT(FIXED(100500.56)),"[DBNum2]G/通用格式元")&TEXT(56,"[dbnum2]0角0分")': '壹拾万零伍佰元伍角陆分',
+    '=TEXT(A2,"[DBNum1]yyyy年m月d日")': '二〇二六年一月三十一日',
+    '=SUM(B3,C2,C3)+MAX(B3,C2)*100+MIN(B3,C2)*1000': '5513',
+    '=IFERROR(B3+C2,"错")&IFERROR(SUM(C2,1/0),"误")': '错误',
   }
   const rows = [
     ['2026-01-31', '007', 5],
@@ -171,6 +175,15 @@ test.for([
 ] as const)('the sums of %s count nothing twice', ([, rows, sums]) => {
   const { office } = startOffice({ 'a.csv': rows.map((row) => row.join(',')).join('\n') })
   expect(office('--input', 'a.csv')).toContain(sums)
+})
+
+test('of two long tables, what differs is told and nothing else', () => {
+  const rows = Array.from({ length: 3000 }, (_, at) => `货号${at},${at % 7},一种很长的说明`)
+  const changed = rows.with(2900, '货号2900,8,一种很长的说明').toSpliced(5, 0, '新货,0,')
+  const { office } = startOffice({ 'a.csv': rows.join('\n'), 'b.csv': rows.join('\n'), 'c.csv': changed.join('\n') })
+  expect(office('--compare', '--input', 'a.csv', '--input', 'b.csv')).toContain('文字相同')
+  const text = office('--compare', '--input', 'a.csv', '--input', 'c.csv')
+  expect(text.match(/货号\d+|新货/g)).toEqual(['货号4', '新货', '货号2899', '货号2900', '货号2999'])
 })
 
 const partsOf = (path: string) => openParts({ path, bytes: readFileSync(path) })

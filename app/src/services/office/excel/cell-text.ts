@@ -69,6 +69,28 @@ export const CHINESE_FORMAT = /\ba{3,4}\b|G\/通用格式|\[(\$-|DBNum)\w+\]|[\\
 /** `0\.0,` shows 46000 as 4.6: the point is a mere sign between the digits of 46. */
 const IN_TEN_THOUSANDS = /[\\!]\.(0+)(,*)/
 
+const CHINESE_DIGITS: Record<string, [digits: string, units: string]> = {
+  1: ['〇一二三四五六七八九', '千百十'],
+  2: ['零壹贰叁肆伍陆柒捌玖', '仟佰拾'],
+  3: ['０１２３４５６７８９', '千百十'],
+}
+
+/** 10500 becomes 1万05佰. */
+function withUnits(whole: string, units: string): string {
+  const groups = whole.padStart(Math.ceil(whole.length / 4) * 4, '0').match(/.{4}/g)!
+  const parts = groups.map((group, at) => {
+    const part = group.replace(/[1-9]/g, (digit, place) => digit + (units[place] ?? '')).replace(/0+$/, '')
+    return part && part + ['', '万', '亿', '兆'][groups.length - 1 - at]
+  })
+  return (
+    parts
+      .map((part) => part || '0')
+      .join('')
+      .replace(/0+/g, '0')
+      .replace(/^0|0$/g, '') || '0'
+  )
+}
+
 /** Throws for what is no number format. */
 export function showNumber(value: number, format: string): string {
   const [sign, decimals = '', thousands = ''] = IN_TEN_THOUSANDS.exec(format) ?? []
@@ -78,7 +100,19 @@ export function showNumber(value: number, format: string): string {
   const known = format.replace(CHINESE_FORMAT, (sign) =>
     /^a/i.test(sign) ? `"${sign.length > 3 ? '星期' : ''}${weekday}"` : sign.startsWith('G') ? 'General' : '',
   )
-  return SSF.format(quoted(known), value)
+  // The library forgets what stands beside General.
+  const general = () => `"${SSF.format('General', known.includes(';') ? Math.abs(value) : value)}"`
+  const text: string = SSF.format(quoted(known || 'General').replace(/General/gi, general), value)
+  const [digits, units] = CHINESE_DIGITS[/\[DBNum(\d)\]/i.exec(format)?.[1] ?? ''] ?? []
+  if (!digits) return text
+  // 壹仟贰佰叁拾肆, or digit by digit where the format names them, as in 伍角陆分. Dates are both: 二〇二六年十二月五日.
+  const isDate = SSF.is_date(known)
+  const words = isDate
+    ? text.replace(/(?<!\d)\d\d?(?!\d)/g, (whole) => withUnits(whole, units!).replace('1十', '十'))
+    : known.includes('0')
+      ? text
+      : text.replace(/\d+/, (whole) => withUnits(whole, units!))
+  return words.replace(/\d/g, (digit) => digits[Number(digit)]!)
 }
 
 /** Plain where the format is one that no program should have written. */

@@ -141,8 +141,7 @@ export function sumColumns(rows: SumRow[]): Map<number, ColumnSum> {
     const { sums, open } = start.columns.get(column)!
     const { sum, terms } = since(start, column, reading)
     column.sums = sumsOf((each) => ({ sum: sums[each].sum + sum, terms: sums[each].terms + terms }))
-    const settled = column.open.splice(open)
-    column.totals.push(...settled.filter(({ readings }) => !readings.includes(reading)).map(({ row }) => row))
+    for (const { row, readings } of column.open.splice(open)) if (!readings.includes(reading)) column.totals.push(row)
   }
 
   begin()

@@ -1,5 +1,5 @@
-// Functions that the engine calculates otherwise than Excel does: it takes the first cell of a whole column, and the
-// numbers and dates of a criterion for words.
+// Functions that the engine calculates otherwise than Excel does: it takes the first cell of a whole column, the numbers and
+// dates of a criterion for words, and a dash between the numbers for a mistake.
 import { readCellText, showNumber } from './cell-text.ts'
 
 type Plain = string | number | boolean | null
@@ -71,6 +71,12 @@ const SUMMARIES: Record<string, (numbers: number[]) => number> = {
   AVERAGE: (numbers) => sumOf(numbers) / numbers.length,
   MAX: (numbers) => numbers.reduce((most, number) => Math.max(most, number), numbers[0] ?? 0),
   MIN: (numbers) => numbers.reduce((least, number) => Math.min(least, number), numbers[0] ?? 0),
+  PRODUCT: (numbers) => (numbers.length ? numbers.reduce((product, number) => product * number) : 0),
+}
+
+function summaryOf(name: string, cells: Value[]): Value {
+  const result = SUMMARIES[name]!(cells.flatMap(({ kind, value }) => (kind === NUMBER ? (value as number) : [])))
+  return cells.find(({ kind }) => kind === ERROR) ?? (Number.isNaN(result) ? failure('#DIV/0!') : wrapped(result))
 }
 
 /** `conditions` are ranges, each followed by its criterion. */
@@ -82,9 +88,7 @@ function summarize(name: string, target: Value, conditions: Value[]): Value {
     (criteria) => {
       const tests = criteria.map(testOf)
       const found = cells.filter((_, at) => tests.every((test, index) => test(ranges[index]![at] ?? wrapped(null))))
-      if (name === 'COUNT') return wrapped(found.length)
-      const result = SUMMARIES[name]!(found.flatMap(({ kind, value }) => (kind === NUMBER ? (value as number) : [])))
-      return found.find(({ kind }) => kind === ERROR) ?? (Number.isNaN(result) ? failure('#DIV/0!') : wrapped(result))
+      return name === 'COUNT' ? wrapped(found.length) : summaryOf(name, found)
     },
   )
 }
@@ -100,6 +104,7 @@ const FOR_EACH_CELL: Record<string, (...args: Plain[]) => Plain> = {
     return Number.isNaN(number) ? value! : showNumber(number, String(format))
   },
   LEFT: (text, count = 1) => String(text ?? '').slice(0, Number(count)),
+  INT: (value) => Math.floor(numberMeant(value!)), // also of a text such as 1,234.00
   LEN: (text) => String(text ?? '').length,
   ROUND(value, digits) {
     const [number, scale] = [numberMeant(value!), 10 ** Number(digits)]
@@ -118,6 +123,14 @@ const INVOKES: [string, Invoke][] = [
         const result = error ?? wrapped(calculate(...values.map(({ value }) => value ?? null)))
         return Number.isNaN(result.value) ? failure('#VALUE!') : result
       }),
+  ]),
+  // A text in a single cell is passed over like one in a range, but a condition counts.
+  ...Object.keys(SUMMARIES).map((name): [string, Invoke] => [
+    name,
+    (args) => {
+      const given = args.map((arg) => (arg.kind === BOOLEAN ? wrapped(Number(arg.value)) : arg))
+      return summaryOf(name, given.flatMap(cellsIn))
+    },
   ]),
   ...['SUM', 'AVERAGE'].map((name): [string, Invoke] => [
     `${name}IF`,

@@ -36,7 +36,10 @@ function noteLine(label: string, notes: string[]): string[] {
   return notes.length ? [`${label}：${notes.slice(0, MAX_NOTES).join('；')}${rest > 0 ? `；还有 ${rest} 处` : ''}`] : []
 }
 
-/** With the letters of the columns and the numbers of the rows that hold anything, up to the first row that is too much. */
+/**
+ * With the letters of the columns and the numbers of the rows that hold anything, up to the first row that is too much.
+ * Without a limit it is to be compared: one new row changes the numbers of all below it.
+ */
 function tableOf(rows: Place[][], maxChars: number): { table: string; next?: number } {
   const columns = [...new Set(rows.flatMap((row) => row.map(({ column }) => column)))].sort((one, other) => one - other)
   const lines = [['', ...columns.map(utils.encode_col)]]
@@ -44,7 +47,7 @@ function tableOf(rows: Place[][], maxChars: number): { table: string; next?: num
   for (const row of rows) {
     const number = row[0]!.row + 1
     const texts = new Map(row.map(({ cell, column }) => [column, shown(cell)]))
-    const line = [String(number), ...columns.map((column) => texts.get(column) ?? '')]
+    const line = [maxChars === Infinity ? '' : String(number), ...columns.map((column) => texts.get(column) ?? '')]
     length += line.join(' | ').length
     if (length > maxChars && lines.length > 1) return { table: markdownTable(lines), next: number }
     lines.push(line)
@@ -78,7 +81,7 @@ function sheetText(
   const places = rows.flat()
   const { left, notes: sums } = sumNotes(rows, isText)
   return [
-    `## ${name}${hidden}`,
+    isText && maxChars === Infinity ? '' : `## ${name}${hidden}`, // a text has only the name of its file
     '',
     table,
     next ? `（还有第 ${next} 到 ${last} 行没有列出。续读：--sheet "${name}!${next}:${last}"）` : '',
@@ -111,7 +114,7 @@ export async function readWorkbook(input: Input, options: Options): Promise<stri
   const [, name, first = 1, last = Infinity] = /^(.*?)(?:!(\d+):(\d+))?$/s.exec(options.sheet ?? '')!
   if (name && !book.SheetNames.includes(name)) refuse(`没有工作表「${name}」。有：${book.SheetNames.join('、')}`)
   const names = name ? [name] : book.SheetNames
-  const maxChars = Math.max(MIN_SHEET_CHARS, MAX_CHARS / names.length)
+  const maxChars = options.compare ? Infinity : Math.max(MIN_SHEET_CHARS, MAX_CHARS / names.length)
   const range = { first: Number(first), last: Number(last) }
   const texts = names.map((sheet) => sheetText(book, sheet, range, maxChars, isText))
   return [...texts, ...pictureNotes(input, pictures, options.images)].join('\n\n')

@@ -77,7 +77,9 @@ function readRows(rows: Place[][], isText: boolean) {
 /** The sum of each column, and the rows that are in none. */
 export function sumNotes(rows: Place[][], isText: boolean): { left: string; notes: string[] } {
   const { summed, headings, calculated } = readRows(rows, isText)
-  const sums = [...sumColumns(summed)].filter(([, { count, doubtful }]) => count + doubtful.length > 1)
+  const sums = [...sumColumns(summed)]
+    .filter(([, { count, doubtful }]) => count + doubtful.length > 1)
+    .sort(([one], [other]) => one - other)
   const totals = [...calculated, ...sums.flatMap(([, { totals }]) => totals)]
   const notes = sums.map(([column, { sum, count, doubtful }]) => {
     const more = doubtful.reduce((sum, { number }) => sum + number, 0)
