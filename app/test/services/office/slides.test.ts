@@ -102,6 +102,9 @@ test('words are replaced on the slides, and keep their look', async () => {
   }
   expect(change({ find: '投入', replace: '花费' })).toContain('出现了 2 次')
   expect(change({ find: '收入 3,82O', replace: '' })).toContain('没有找到')
+  expect(change({ find: '560', replace: '600' })).toContain('“560”是图表的数据')
+  expect(change({ find: '预算', replace: '2027 年预算', all: true })).toContain('已写入')
+  expect(office('--input', '新.pptx')).toContain('图表：2027 年预算')
   const added = { find: '3,820', replace: '43,820' }
   expect(
     change({ find: '收入 3,820 万元', replace: '收入 3,820 万元整' }, added, { find: '整', replace: '' }),

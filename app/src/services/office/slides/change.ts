@@ -7,7 +7,7 @@ import { elementsIn, openPart, savePart } from '../xml.ts'
 import { runText, textParts } from './read.ts'
 
 /** What slides show of their layout changes with everything else, or when no slide has the words itself. */
-const LAYERS = [/^ppt\/(slides|notesSlides)\/[^/]+\.xml$/, /^ppt\/(slideLayouts|slideMasters)\/[^/]+\.xml$/]
+const LAYERS = [/^ppt\/(slides|notesSlides|charts)\/[^/]+\.xml$/, /^ppt\/(slideLayouts|slideMasters)\/[^/]+\.xml$/]
 
 interface Place {
   part: string
@@ -55,7 +55,14 @@ export async function changeSlides(file: Input, sources: Input[]): Promise<Uint8
       refuse(`看不懂这个改动：${JSON.stringify(change)}。写成 {"find": "原文", "replace": "新文"}，不换行`)
     const found = layers.map((layer) => layer.flatMap(({ name, root }) => placesIn(name, root, find)))
     const places = all ? found.flat() : (found.find(({ length }) => length) ?? [])
-    if (!places.length) refuse(`没有找到“${find}”。要和读出的文字一字不差，在一个段落之内`)
+    if (!places.length) {
+      const data = layers.flat().flatMap(({ root }) => elementsIn(root, 'c:v'))
+      refuse(
+        data.some(({ textContent }) => textContent!.includes(find))
+          ? `“${find}”是图表的数据，这里改不了。请用户在 PowerPoint 或 WPS 里改：右键图表，“编辑数据”`
+          : `没有找到“${find}”。要和读出的文字一字不差，在一个段落之内`,
+      )
+    }
     checkCount(find, places.length, all)
     // From the end, so that the places before it stay where they are.
     for (const place of places.reverse()) {
