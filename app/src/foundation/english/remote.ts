@@ -69,7 +69,8 @@ export const REMOTE_PHRASES: Phrases = {
   'Remote Agent 连接已关闭': 'The connection to the remote agent was closed',
   'Remote Agent 无响应': 'The remote agent does not answer',
   '远程 Agent 启动命令失败': 'The remote agent could not be started',
-  '远程 Agent socket 未就绪': 'The remote agent did not start',
+  '远程 Agent socket 未就绪。服务器可能禁止转发；文件和命令仍可使用':
+    'The remote agent can’t be reached. The server may forbid forwarding; files and commands still work',
   '远程 Agent 上传失败 ({}): {}': 'The remote agent could not be uploaded ({}): {}',
   '远程服务器缺少 {}，无法注入远程 Agent': 'The host lacks {}, so the remote agent can’t be installed',
   '远程 Agent 部署包缺失：请先执行 {}（npm start 会自动打包）': 'The remote agent’s package is missing: run {}',

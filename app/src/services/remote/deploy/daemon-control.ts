@@ -89,7 +89,10 @@ async function startAfresh(host: AgentHost, { workspaceRoot, runtime, required, 
   }
   if (!(await waitAgentSocket(host, launch.socket, signal))) {
     await assertModulesLoad()
-    throw await failure('REMOTE_GATEWAY_SOCKET_TIMEOUT', '远程 Agent socket 未就绪')
+    throw await failure(
+      'REMOTE_GATEWAY_SOCKET_TIMEOUT',
+      '远程 Agent socket 未就绪。服务器可能禁止转发；文件和命令仍可使用',
+    )
   }
 
   const how = bySystemd ? 'systemd' : 'setsid'
