@@ -69,7 +69,7 @@ async function connect(ssh: SshActions, args: ToolArgs, ctx: ToolCallContext) {
     remember: true, // otherwise a saved login would be removed
     useSaved: true,
     acceptNewHostKey: args.acceptNewHostKey === true,
-    keepSavedHostKey: true,
+    unattended: true,
   }
   const answer = await ssh.connect(intent, ctx.sessionId)
   if ('needHostKeyTrust' in answer) return untrustedHost(answer)

@@ -26,8 +26,12 @@ export const REMOTE_PHRASES: Phrases = {
     'There is no way to log in to the jump host {}: set its IdentityFile in ~/.ssh/config, or start ssh-agent',
   '服务器要求交互式认证（{}）。本客户端无法代答验证码或多次提问，请改用 ssh-agent 或公钥免密登录。':
     'The server asks questions at login ({}), which this program can’t answer. Use ssh-agent or a key.',
-  'SSH 登录被服务器拒绝，请检查用户名、密码或私钥':
-    'The server refused the login. Check the user name, the password or the key',
+  'SSH 登录被服务器拒绝，请检查用户名、密码或私钥，然后手动连接':
+    'The server refused the login. Check the user name, the password or the key, then connect by hand',
+  '服务器要求以 {} 方式登录，但没有适用的密钥或密码。本客户端无法代答验证码':
+    'The server wants a login by {}, and no key or password at hand fits. A one-time code can’t be entered here',
+  '登录成功，但主机没有打开文件传输（SFTP）：{}。在终端里用 ssh 登录这台主机，就能看到原因':
+    'The login succeeded, but the host opened no file transfer (SFTP): {}. Log in with ssh in a terminal to see why',
   'SSH 主机密钥已变更，请确认服务器身份后重连':
     'The host’s key has changed. Make sure that it is the right server before you connect',
   '首次连接该 SSH 主机，请确认主机指纹': 'This host is new: confirm its fingerprint',

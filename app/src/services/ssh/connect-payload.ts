@@ -132,7 +132,7 @@ export function resolveConnectPayload(
     jumps,
     remember: wish.remember === true,
     acceptNewHostKey: wish.acceptNewHostKey === true,
-    keepSavedHostKey: wish.keepSavedHostKey,
+    unattended: wish.unattended,
     config: { matched: config.matched, alias, hostName: config.hostName, proxyJump: config.proxyJump },
     warnings: warningsOf(config),
   }
@@ -140,7 +140,8 @@ export function resolveConnectPayload(
 
 /** The automatic reconnect has nobody to ask. */
 export function resolveReconnectPayload({ host, port, username }: SshEndpoint, deps?: ConnectPayloadDeps) {
-  return resolveConnectPayload({ host, port, username, authType: 'auto', useSaved: true, remember: true }, deps)
+  const intent = { host, port, username, authType: 'auto', useSaved: true, remember: true, unattended: true }
+  return resolveConnectPayload(intent, deps)
 }
 
 function warningsOf({ proxyCommand, proxyJump }: SshHostConfig): string[] {

@@ -16,8 +16,8 @@ export interface HostKeyCheckDeps {
 export interface HostKeyTrust {
   /** The user trusts the host key that was reported last. */
   acceptNewHostKey?: boolean
-  /** Only a host that was never seen can be trusted: the model must not accept a changed key. */
-  keepSavedHostKey?: boolean
+  /** Nobody is at it: a changed key can't be trusted, and a login that the host has refused is not sent again. */
+  unattended?: boolean
 }
 
 export const KNOWN_HOSTS_FILE = 'ssh-known-hosts.json'
@@ -67,7 +67,7 @@ export function createHostKeyCheck({ userDataPath, log }: HostKeyCheckDeps) {
     const fingerprint = normalizeFingerprint(key)
     const saved = normalizeFingerprint(readPinned()[entry])
     if (saved !== fingerprint) {
-      const accepted = trust.acceptNewHostKey === true && !(saved && trust.keepSavedHostKey)
+      const accepted = trust.acceptNewHostKey === true && !(saved && trust.unattended)
       const trusted = accepted && reported?.entry === entry && reported.fingerprint === fingerprint
       if (!trusted) {
         reported = { entry, fingerprint }

@@ -7,6 +7,8 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import type { AuthenticationType, BaseAgent, AnyAuthMethod as LibraryMethod, ParsedKey, Prompt } from 'ssh2'
 import { codedError } from '../../foundation/base/coded-error.ts'
+import { codeOf } from '../../foundation/base/unknown-value.ts'
+import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import { sshLibrary } from './ssh-library.ts'
 
 export type SshAuthMethod = 'agent' | 'key' | 'password'
@@ -56,6 +58,8 @@ export interface AuthState {
   answeredPrompt: string
   /** The questions of the last round that nobody here could answer. */
   unanswerablePrompts: string[]
+  /** What the server wants in the end, if nothing at hand is of that kind. */
+  missingMethods: readonly string[]
   agentFailed: boolean
 }
 
@@ -63,6 +67,7 @@ export const WINDOWS_OPENSSH_AGENT_PIPE = '\\\\.\\pipe\\openssh-ssh-agent'
 
 const USUAL_KEYS = ['id_rsa', 'id_ecdsa', 'id_ed25519']
 const MAX_KEY_FILE_BYTES = 1024 * 1024
+const AGENT_ANSWER_MS = 3000
 const AGENT_UNAVAILABLE =
   '未检测到 ssh-agent（SSH_AUTH_SOCK / Windows OpenSSH 命名管道）。请先启动 ssh-agent 并 ssh-add，或改用私钥 / 密码登录。'
 
@@ -119,6 +124,17 @@ async function readOwnPublicKeys(paths: string[], passphrase: string) {
 }
 
 const publicTextOf = (key: ParsedKey) => key.getPublicSSH().toString('base64')
+
+/** None when the agent can't be asked. */
+export async function listAgentKeys(socket: string): Promise<string[]> {
+  if (!socket) return []
+  const listed = new Promise<string[]>((resolve, reject) => {
+    sshLibrary()
+      .createAgent(socket)
+      .getIdentities((error, keys = []) => (error ? reject(error) : resolve((keys as ParsedKey[]).map(publicTextOf))))
+  })
+  return (await withTimeout(listed, AGENT_ANSWER_MS, { mode: 'null' })) ?? []
+}
 
 /** A pipe or a device has no end, and the path may come from anywhere. */
 async function readKeyFile(path: string): Promise<Buffer> {
@@ -195,7 +211,13 @@ export async function prepareAuth(spec: EndpointSettings) {
   const plan = buildAuthPlan(agentSocket, ownKeys, keys, named.length > 0, password)
   if (plan.length === 0 && lockedKeys.length > 0) throw codedError('INVALID_SSH', lockedKeys.join('；'))
   if (plan.length === 0) throw codedError('SSH_NO_AUTH_METHOD', '没有可用的认证方式：agent / 私钥 / 密码 都为空')
-  const state: AuthState = { lockedKeys, answeredPrompt: '', unanswerablePrompts: [], agentFailed: false }
+  const state: AuthState = {
+    lockedKeys,
+    answeredPrompt: '',
+    unanswerablePrompts: [],
+    missingMethods: [],
+    agentFailed: false,
+  }
   return { plan, state }
 }
 
@@ -237,15 +259,22 @@ export function createOrderedAuthHandler(username: string, plan: readonly AuthPl
       last = null
       return { type: 'none', username }
     }
-    const allowed = ({ type }: AuthPlanEntry) =>
-      methodsLeft.includes(serverMethodOf(type)) && !(type === 'password' && wantsMoreThanPassword(state))
+    // A server that is sent a password answers each of its questions with it, also the one for a code. And a wrong answer
+    // is wrong as a password too: each counts, until the account is locked.
+    const isAnswerRefused = !partialSuccess && last?.type === 'keyboard-interactive' && state.answeredPrompt !== ''
+    const isPasswordVain = isAnswerRefused || state.unanswerablePrompts.some(asksForCode)
+    const fits = ({ type }: AuthPlanEntry) => methodsLeft.includes(serverMethodOf(type))
+    const allowed = (entry: AuthPlanEntry) => fits(entry) && !(entry.type === 'password' && isPasswordVain)
     if (partialSuccess && last) {
       tried.clear() // what was refused before may be the next step
       tried.add(last)
       if (allowed(last)) return answer(last)
     }
     const next = plan.find((entry) => !tried.has(entry) && allowed(entry))
-    if (!next) return false
+    if (!next) {
+      if (!plan.some(fits)) state.missingMethods = methodsLeft
+      return false
+    }
     tried.add(next)
     return answer(next)
   }
@@ -272,10 +301,6 @@ function agentFor({ socket, offers }: Extract<AuthPlanEntry, { type: 'agent' }>,
 const asksForCode = (prompt: string) =>
   /code|token|otp|mfa|2fa|one-?time|yubikey|验证码|校验码|动态|令牌/i.test(prompt.replace(/\S+@\S+/g, ''))
 
-/** A server that is sent a password answers each of its questions with it: also the one for a code. */
-const wantsMoreThanPassword = ({ answeredPrompt, unanswerablePrompts }: AuthState) =>
-  unanswerablePrompts.some((prompt) => answeredPrompt !== '' || asksForCode(prompt))
-
 /** Only a hidden single question is one for the password; a code, a second or several questions need a person. */
 function createKeyboardInteractivePrompt(password: string, state: AuthState) {
   const isForPassword = ({ prompt, echo }: Prompt) =>
@@ -291,7 +316,7 @@ function createKeyboardInteractivePrompt(password: string, state: AuthState) {
       state.answeredPrompt = prompts[0]!.prompt
       return finish([password])
     }
-    const texts = prompts.map(({ prompt }) => prompt.trim()).filter(Boolean)
+    const texts = prompts.map(({ prompt }) => prompt.trim().replace(/\s+/g, ' ')).filter(Boolean)
     state.unanswerablePrompts = texts.length > 0 ? texts : [name || 'keyboard-interactive']
     // One answer each, although empty: OpenSSH hangs up on any other number, and the next method would never be tried.
     finish(prompts.map(() => ''))
@@ -301,7 +326,7 @@ function createKeyboardInteractivePrompt(password: string, state: AuthState) {
 /** Says what an authentication failure is really about. */
 export function withAuthHint(error: Error, state: AuthState, plan: readonly AuthPlanEntry[]): Error {
   if (!/authentication/i.test(error.message)) return error
-  const { lockedKeys, unanswerablePrompts: prompts, agentFailed } = state
+  const { lockedKeys, unanswerablePrompts: prompts, missingMethods, agentFailed } = state
   if (prompts.length > 0) {
     return codedError(
       'SSH_NEEDS_INTERACTIVE_PROMPT',
@@ -311,6 +336,16 @@ export function withAuthHint(error: Error, state: AuthState, plan: readonly Auth
   }
   const onlyAgent = plan.every(({ type }) => type === 'agent')
   if (agentFailed && onlyAgent) return codedError('SSH_AGENT_UNAVAILABLE', AGENT_UNAVAILABLE, { cause: error })
-  const refusal = 'SSH 登录被服务器拒绝，请检查用户名、密码或私钥'
-  return new Error([refusal, ...lockedKeys].join('。'), { cause: error })
+  const refusal =
+    missingMethods.length > 0
+      ? `服务器要求以 ${missingMethods.join(' / ')} 方式登录，但没有适用的密钥或密码。本客户端无法代答验证码`
+      : 'SSH 登录被服务器拒绝，请检查用户名、密码或私钥，然后手动连接'
+  // An agent may sign the next time, when somebody is there to confirm it. A password stays wrong.
+  const mayChange = agentFailed && !plan.some(({ type }) => type === 'password')
+  const code = mayChange ? 'SSH_AGENT_UNAVAILABLE' : 'SSH_LOGIN_REFUSED'
+  return codedError(code, [refusal, ...lockedKeys].join('。'), { cause: error })
 }
+
+/** The server has seen the login, and would give the same answer again. */
+export const isRefusal = (error: unknown) =>
+  ['SSH_LOGIN_REFUSED', 'SSH_NEEDS_INTERACTIVE_PROMPT'].includes(codeOf(error))

@@ -1,8 +1,10 @@
 // One SSH session for each login, shared by everybody who works on that host, and the one that the window's workspace uses.
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { type SshTarget, sshTargetKey, type WorkspaceTarget } from '../../foundation/workspace/target.ts'
+import { isRefusal } from './ssh-auth.ts'
 import {
   createSshSessionManager,
+  loginOf,
   type SshConnectRequest,
   type SshSessionManager,
   type SshStatus,
@@ -54,6 +56,8 @@ export function createSshConnectionPool(options: SshConnectionPoolOptions = {}) 
   const idleTtlMs = Math.max(30_000, Number(options.idleTtlMs) || 300_000)
   const createManager = options.createManager ?? createSessionFor
   const entries = new Map<string, Entry>() // in the order in which they were made
+  /** What each endpoint has said to which logins since one was accepted there. */
+  const refusals = new Map<string, Map<string, unknown>>()
 
   function createSessionFor(key: string): SshSessionManager {
     return createSshSessionManager({
@@ -82,7 +86,7 @@ export function createSshConnectionPool(options: SshConnectionPoolOptions = {}) 
       if (!payload) throw codedError('SSH_NOT_CONNECTED', 'SSH 未连接')
       entry.connecting++
       try {
-        await manager.connect(payload)
+        await logIn(entry, payload)
       } finally {
         entry.connecting--
       }
@@ -90,6 +94,20 @@ export function createSshConnectionPool(options: SshConnectionPoolOptions = {}) 
     touch(entry)
     await evictIfOverCap(entry)
     return manager
+  }
+
+  /** Enough refused logins lock an account, also for its right password. */
+  async function logIn({ key, manager }: Entry, payload: SshConnectRequest) {
+    const login = await loginOf(payload)
+    const refusal = refusals.get(key)?.get(login)
+    if (refusal && payload.unattended) throw refusal
+    try {
+      await manager.connect(payload)
+      refusals.delete(key)
+    } catch (error) {
+      if (isRefusal(error)) refusals.getOrInsertComputed(key, () => new Map()).set(login, error)
+      throw error
+    }
   }
 
   // ---- Eviction ------------------------------------------------------------------------------------------------

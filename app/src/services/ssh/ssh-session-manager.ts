@@ -7,7 +7,7 @@ import { codedError } from '../../foundation/base/coded-error.ts'
 import { trimmed } from '../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import { createHostKeyCheck, type HostKeyTrust } from './host-keys.ts'
-import { type EndpointSettings, hopSpec, type SshAuthMethod, type SshJumpHop } from './ssh-auth.ts'
+import { type EndpointSettings, hopSpec, listAgentKeys, type SshAuthMethod, type SshJumpHop } from './ssh-auth.ts'
 import { createSshCommands } from './ssh-exec.ts'
 import { closeLink, dropLink, forwardSocket, isSilent, linkStep, openLink, type SshLink } from './ssh-link.ts'
 import { createSftpOperations } from './ssh-sftp.ts'
@@ -314,10 +314,20 @@ function intentOf(target: EndpointSettings, authType: string, jumps: readonly Ss
   return [username, hostname, port, authType, methods.join(','), privateKeyPath, identityFiles.join(','), via].join('|')
 }
 
+/** All that the host is shown of a login, the keys that the agent holds now among it. */
+export async function loginOf(payload: SshConnectRequest): Promise<string> {
+  const { hostname, methods, password, privateKeyPath, passphrase, identityFiles, agentSocket = '', jumps } = payload
+  const agentKeys = await listAgentKeys(agentSocket)
+  return JSON.stringify([hostname, methods, password, privateKeyPath, passphrase, identityFiles, agentKeys, jumps])
+}
+
 function openSftp({ client }: SshLink): Promise<SFTPWrapper> {
   return new Promise((resolve, reject) => {
     client.sftp((error, sftp) => {
-      if (error) return reject(error)
+      if (error) {
+        const message = `登录成功，但主机没有打开文件传输（SFTP）：${error.message}。在终端里用 ssh 登录这台主机，就能看到原因`
+        return reject(codedError('SSH_SFTP_REFUSED', message, { cause: error }))
+      }
       sftp.on('error', () => {}) // it closes after an error
       resolve(sftp)
     })

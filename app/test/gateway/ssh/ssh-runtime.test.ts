@@ -290,6 +290,14 @@ testSsh('a host comes back by itself, whatever the user or the servers do to the
   expect(states()).toEqual([false, false, false])
   await away.restart()
   await until(states).toEqual([true, false, false])
+
+  // Nor does anybody but the user try a refused login again: that locks accounts.
+  const triesOn = ({ log }: RemoteHost) => log().split('Connection from').length
+  const before = triesOn(closed)
+  const { host, port, username } = closed
+  expect(await ssh({ action: 'connect', host, port, username })).toMatchObject({ errorCode: 'SSH_LOGIN_REFUSED' })
+  await expect(transport.setSessionRemoteLease(String(port), true, closed.targetOf(''))).rejects.toThrow('手动连接')
+  expect(triesOn(closed)).toBe(before)
 })
 
 testSsh('a turn that began while its host was away does not work in the project itself', async () => {

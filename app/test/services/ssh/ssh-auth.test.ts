@@ -1,5 +1,3 @@
-import { spawn, spawnSync } from 'node:child_process'
-import { once } from 'node:events'
 import { appendFileSync, copyFileSync, mkdirSync, readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
@@ -9,25 +7,13 @@ import { detectAgentSocket, hopSpec, WINDOWS_OPENSSH_AGENT_PIPE } from '../../..
 import { createSshSessionManager, type SshConnectRequest } from '../../../src/services/ssh/ssh-session-manager.ts'
 import { tempDir, tempHome } from '../../fixtures/files/temp-dir.ts'
 import { listen } from '../../fixtures/network/listen.ts'
+import { startAgent } from '../../fixtures/ssh/ssh-agent.ts'
 import { connectTrusting, failureOf, startSshServer, testSsh, writeKeyPair } from '../../fixtures/ssh/ssh-server.ts'
 
 async function connect(request: SshConnectRequest) {
   const manager = createSshSessionManager()
   onTestFinished(() => manager.disconnect())
   return connectTrusting(manager.connect, request)
-}
-
-async function startAgent(dir: string, ...keyPaths: string[]): Promise<string> {
-  const agentSocket = join(dir, 'agent')
-  const agent = spawn('ssh-agent', ['-D', '-a', agentSocket], { stdio: ['ignore', 'pipe', 'ignore'] })
-  const exit = once(agent, 'exit')
-  onTestFinished(async () => {
-    agent.kill()
-    await exit // it removes its socket, which must not happen while the folder is removed
-  })
-  await once(agent.stdout, 'data') // it tells its address once it listens
-  spawnSync('ssh-add', ['-q', ...keyPaths], { env: { SSH_AUTH_SOCK: agentSocket } })
-  return agentSocket
 }
 
 testSsh('keys, encrypted keys and an agent open the door, and a dead agent does not keep it shut', async () => {
@@ -61,8 +47,8 @@ testSsh('keys, encrypted keys and an agent open the door, and a dead agent does 
   ])
   expect(failures).toMatchObject([
     { code: 'INVALID_SSH', message: expect.stringContaining(`打不开私钥文件 ${encrypted}`) },
-    { message: expect.stringContaining(`私钥。打不开私钥文件 ${encrypted}`) },
-    { message: 'SSH 登录被服务器拒绝，请检查用户名、密码或私钥' },
+    { message: expect.stringContaining(`连接。打不开私钥文件 ${encrypted}`) },
+    { message: 'SSH 登录被服务器拒绝，请检查用户名、密码或私钥，然后手动连接' },
     { code: 'SSH_AGENT_UNAVAILABLE' },
   ])
   expect(JSON.stringify(failures)).not.toContain('guessed wrong')
@@ -117,6 +103,12 @@ const asks =
     ask(rounds)
   }
 
+const refusesAnswer: Rule = (context) => {
+  const refuse = () => context.reject(['keyboard-interactive', 'password'])
+  if (context.method !== 'keyboard-interactive') return refuse()
+  ;(context as KeyboardAuthContext).prompt([hidden], 'Login', refuse)
+}
+
 const oneMethod =
   (method: 'password'): Rule =>
   (context) =>
@@ -154,12 +146,24 @@ const needsPerson = (...prompts: string[]) => ({ code: 'SSH_NEEDS_INTERACTIVE_PR
 for (const [why, rule, offered, failure] of [
   ['a server that takes passwords never sees the keys', () => oneMethod('password'), ['password'], null],
   ['a hidden question is one for the password', () => asks([hidden]), ['keyboard-interactive'], null],
+  [
+    'a refused answer is not sent again as the password',
+    () => refusesAnswer,
+    ['keyboard-interactive'],
+    { code: 'SSH_LOGIN_REFUSED' },
+  ],
   ['a code needs a person', () => asks([code]), ['keyboard-interactive'], needsPerson('Verification code:')],
   [
     'a hidden code too',
     () => asks([hiddenCode]),
     ['keyboard-interactive'],
     needsPerson("One-time password (OATH) for `ann':"),
+  ],
+  [
+    'and one that is explained on lines of its own',
+    () => asks([{ prompt: 'Login for ann\n\n 1. Push to phone\n\nPasscode or option (1-1): ', echo: true }]),
+    ['keyboard-interactive'],
+    needsPerson('Login for ann 1. Push to phone Passcode or option (1-1):'),
   ],
   [
     'and one in Chinese',
@@ -208,6 +212,19 @@ for (const [why, rule, offered, failure] of [
     else await outcome
     expect(seen).toEqual(['none', ...offered])
   })
+
+test('what the server wants beside an accepted key is named, unless it was given and refused', async () => {
+  const privateKeyPath = writeKeyPair(join(tempDir(), 'key'))
+  for (const [password, message] of [
+    ['', '服务器要求以 password 方式登录'],
+    ['wrong', 'SSH 登录被服务器拒绝'],
+  ] as const) {
+    const { port } = await startStrictServer(keyThenPassword())
+    const methods = ['key', 'password'] as const
+    const outcome = connect({ host: '127.0.0.1', port, username: 'ann', methods, privateKeyPath, password })
+    expect(await failureOf(outcome)).toMatchObject({ message: expect.stringContaining(message) })
+  }
+})
 
 testSsh('offering methods: a key of the agent and then a password', async () => {
   const { port } = await startStrictServer(keyThenPassword())

@@ -1,3 +1,4 @@
+import { renameSync } from 'node:fs'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { SshTarget } from '../../../src/foundation/workspace/target.ts'
 import {
@@ -6,6 +7,7 @@ import {
 } from '../../../src/services/ssh/ssh-connection-pool.ts'
 import type { SshConnectRequest, SshSessionManager } from '../../../src/services/ssh/ssh-session-manager.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
+import { addToAgent, startAgent } from '../../fixtures/ssh/ssh-agent.ts'
 import { connectTrusting, failureOf, startSshServer, testSsh } from '../../fixtures/ssh/ssh-server.ts'
 
 const targetOf = (host: string, remotePath = '/'): SshTarget => ({
@@ -165,4 +167,40 @@ testSsh('a connection that breaks is reported with its endpoint', async () => {
   expect(pool.isConnected(target)).toBe(false)
   await pool.connect(target, login)
   expect(pool.isConnected(target)).toBe(true)
+})
+
+testSsh('a refused login is not sent again by itself, until it has changed or somebody has connected', async () => {
+  await using server = await startSshServer()
+  const { host, port, username, login, authorizedKeys } = server
+  const target: SshTarget = { kind: 'ssh', host, port, username, remotePath: '/' }
+  const pool = createSshConnectionPool({ userDataPath: tempDir() })
+  onTestFinished(() => pool.disconnectAll())
+  const agentSocket = await startAgent(tempDir())
+  const byHand = { ...login, methods: ['agent'] as const, agentSocket }
+  const tries = () => server.log().split('Connection from').length
+  const connect = async (request: SshConnectRequest) => {
+    const before = tries()
+    const failure = await failureOf(pool.connect(target, request))
+    return [failure?.code, tries() - before]
+  }
+  const byItself = () => connect({ ...byHand, unattended: true })
+  await failureOf(connectTrusting((request) => pool.connect(target, request), byHand))
+  expect(await byItself()).toEqual(['SSH_LOGIN_REFUSED', 0])
+  addToAgent(agentSocket, login.privateKeyPath)
+  expect(await byItself()).toEqual([undefined, 1])
+
+  renameSync(authorizedKeys, `${authorizedKeys}.away`)
+  await pool.disconnectEndpoint(target)
+  expect(await byItself()).toEqual(['SSH_LOGIN_REFUSED', 1])
+  renameSync(`${authorizedKeys}.away`, authorizedKeys)
+  expect(await byItself()).toEqual(['SSH_LOGIN_REFUSED', 0])
+  expect(await connect(byHand)).toEqual([undefined, 1])
+  await pool.disconnectEndpoint(target)
+  expect(await byItself()).toEqual([undefined, 1])
+
+  await pool.disconnectEndpoint(target)
+  await server.halt()
+  expect(await byItself()).toEqual(['SSH_CONN_REFUSED', 0])
+  await server.restart()
+  expect(await byItself()).toEqual([undefined, 1])
 })
