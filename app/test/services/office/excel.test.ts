@@ -227,6 +227,7 @@ test('a change touches its cells and what is calculated from them', () => {
     'a.json': JSON.stringify(sales),
     '改.json': JSON.stringify({
       D2: 0.5,
+      'E2:E3': { value: '=B{row}*2', like: 'B2' },
       '销售!B3': 1200,
       A6: [
         ['备注', '=B4*2'],
@@ -235,16 +236,18 @@ test('a change touches its cells and what is calculated from them', () => {
     }),
     '错.json': '{"B9": 1}',
     '错名.json': '{"B3": "=销量!B3"}',
+    '错格.json': '{"F2:G3": 1}',
   })
   office('旧.xlsx', '--input', 'a.json')
   saveLikeExcel(join(folder, '旧.xlsx'))
   expect(office('新.xlsx', '--input', '旧.xlsx', '--input', '错.json')).toContain('写到 A9')
   expect(office('新.xlsx', '--input', '旧.xlsx', '--input', '错名.json')).toContain('工作表「销量」')
+  expect(office('新.xlsx', '--input', '旧.xlsx', '--input', '错格.json')).toContain('"销售!B3:B9"')
   expect(office('新.xlsx', '--input', '旧.xlsx', '--input', '改.json')).toContain('已写入')
   const text = office('--input', '新.xlsx')
   for (const row of [
-    '| 2 | 1月 | ¥1,000.00 | 750.50 | 50.0% |',
-    '| 3 | 2月 | ¥1,200.00 | 900.00 | 25.0% |',
+    '| 2 | 1月 | ¥1,000.00 | 750.50 | 50.0% | ¥2,000.00 |',
+    '| 3 | 2月 | ¥1,200.00 | 900.00 | 25.0% | ¥2,400.00 |',
     '| 4 | 合计 | ¥2,200.00 |',
     '| 6 | 备注 | 4400 |',
     '| 7 | 007 | 2026-03-01 |',

@@ -19,12 +19,13 @@ export interface Insertion {
   rows: Cell[][]
 }
 
-const ADDRESS = /^(?:'?(.+?)'?!)?\$?([A-Z]*)\$?(\d+)$/i
+/** Of a cell, of several in one column, or of a row. */
+const ADDRESS = /^(?:'?(.+?)'?!)?\$?([A-Z]*)\$?(\d+)(?::\$?\2\$?(\d+))?$/i
 
 const SHEET_NAME = /"[^"]*"|'((?:[^']|'')+)'!|([\p{L}\p{N}_.]+)!/gu
 
 /** The program would ask for a file of that name. */
-function checkSheets(formula: string, sheets: string[]) {
+export function checkSheets(formula: string, sheets: string[]) {
   for (const [, quoted, plain] of formula.matchAll(SHEET_NAME)) {
     const name = quoted?.replaceAll("''", "'") ?? plain
     if (name && !/[[:]/.test(name) && !sheets.some((sheet) => sheet.toLowerCase() === name.toLowerCase()))
@@ -36,16 +37,19 @@ export function readChanges(source: Input, sheets: string[]): (Change | Insertio
   const written = readJson(source)
   if (!isRecord(written)) refuse(`修改要写成 JSON：{"${sheets[0]}!B3": 新值}。${source.path} 不是`)
   return Object.entries(written).flatMap(([key, given]): (Change | Insertion)[] => {
-    const [, sheet = sheets[0]!, column = '', row = ''] = ADDRESS.exec(key) ?? []
-    if (!Number(row)) refuse(`「${key}」不是单元格：写成 "${sheets[0]}!B3"`)
-    if (!sheets.includes(sheet)) refuse(`没有工作表「${sheet}」。有：${sheets.join('、')}`)
+    const [, sheet = sheets[0]!, column = '', row = '', last] = ADDRESS.exec(key) ?? []
+    const count = last ? Number(last) - Number(row) + 1 : 1
     const { value, like } = isRecord(given) ? given : { value: given, like: undefined }
-    if (value === undefined) refuse(`「${key}」要写成新值，或 {"value": 新值, "like": "B3"}`)
     const isRows = Array.isArray(value) && value.every(Array.isArray)
+    if (!Number(row) || count < 1 || (last && (isRows || !column)))
+      refuse(
+        `「${key}」写不了：一格写 "${sheets[0]}!B3"，一列里的几格填同样的写 "${sheets[0]}!B3:B9"，几行几列写左上角的一格和 [[…], […]]，插入新行写 "${sheets[0]}!9"`,
+      )
+    if (!sheets.includes(sheet)) refuse(`没有工作表「${sheet}」。有：${sheets.join('、')}`)
+    if (value === undefined) refuse(`「${key}」要写成新值，或 {"value": 新值, "like": "B3"}`)
     if (!isRows && (Array.isArray(value) || !column)) refuse(`「${key}」要给出几行：[["…", 5], ["…", 6]]`)
-    const rows = ((isRows ? value : [[value]]) as unknown[][]).map((cells) =>
-      cells.map((cell) => readCell(cell, `「${key}」`)),
-    )
+    const written = isRows ? (value as unknown[][]) : Array.from({ length: count }, () => [value])
+    const rows = written.map((cells) => cells.map((cell) => readCell(cell, `「${key}」`)))
     for (const cell of rows.flat()) if (typeof cell === 'string' && cell.startsWith('=')) checkSheets(cell, sheets)
     if (!column) return [{ sheet, row: Number(row), rows }]
     return cellsFrom(sheet, utils.decode_cell(column.toUpperCase() + row), rows, textOf(like) || undefined)
