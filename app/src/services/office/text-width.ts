@@ -1,5 +1,8 @@
 // How much room texts take, without the font at hand.
 
+/** Chinese as soon as more than a name is. */
+export const isChineseText = (text: string) => (text.match(/\p{Script=Han}/gu)?.length ?? 0) > text.length / 20
+
 /** A Chinese character is one wide, and keeps a little space to a letter beside it. */
 export const textWidth = (text: string) =>
   [...text].reduce((sum, sign) => sum + (sign > '\u2e80' ? 1 : 0.55), 0) +

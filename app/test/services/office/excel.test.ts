@@ -51,10 +51,36 @@ test.for([
   ['the name of a column', '[["=[@a]*2"]]', '写单元格地址'],
   ['a long number', '[[6222020200112345]]', '带引号的文本'],
   ['a row', '[[1, 2]]', '只有 1 列'],
+  ['the name of a sheet', '[["=销量!B2"]]', '没有它。有：Sheet1'],
+  ['an amount', '[[5], ["880元"], ["=SUM(A2:A3)"]]', 'A3 的「880元」'],
 ])('a mistake in %s is told, and leaves no file', ([, rows, message]) => {
   const { office } = startOffice({ 'a.json': `{"columns": ["a"], "rows": ${rows}}` })
   expect(office('a.xlsx', '--input', 'a.json')).toContain(message)
   expect(office('--input', 'a.xlsx')).toContain('没有这个文件')
+})
+
+test('amounts are added up however they were written, and numbers of invoices keep their digits', () => {
+  const money = { header: 'Paid', format: 'money', total: 'sum' }
+  const formulas = { header: 'Sum', formula: '=B{row}', total: 'sum' }
+  const { office } = startOffice({
+    'a.json': JSON.stringify({
+      columns: ['Item', money, { header: 'USD', total: 'sum' }, 'Invoice', { header: 'Hours', total: 'sum' }, formulas],
+      rows: [
+        ['(1)', 100, '$1,200.00', '00012345', '08:30'],
+        ['b', '880', '($200.00)', '26312000000012345678', '17:45'],
+        ['c', '-', '待定', '12345678', '', 0],
+      ],
+    }),
+  })
+  office('a.xlsx', '--input', 'a.json')
+  const text = office('--input', 'a.xlsx')
+  for (const row of [
+    '| 2 | (1) | ¥100.00 | $1,200.00 | 00012345 | 08:30 | 100 |',
+    '| 3 | b | ¥880.00 | -$200.00 | 26312000000012345678 | 17:45 | 880 |',
+    '| 4 | c | - | 待定 | 12345678 |  | 0 |',
+    '| 5 | Total | ¥980.00 | 1000 |  | 26:15 | 980 |',
+  ])
+    expect(text).toContain(row)
 })
 
 test('formulas and formats show what Excel shows', () => {
@@ -80,11 +106,16 @@ test('formulas and formats show what Excel shows', () => {
   ]
   const shown = {
     name: '格式',
-    columns: [{ header: 'a', format: 'aaaa' }, { header: 'b', format: '0\\.0,"万"' }, '条款'],
+    columns: [
+      { header: 'a', format: 'aaaa' },
+      { header: 'b', format: '0\\.0,"万"' },
+      '条款',
+      { header: 'c', format: 'yyyy/m/d' },
+    ],
   }
   const sheets = [
     { columns: ['日期', '编号', '数'], rows },
-    { ...shown, rows: [['2026-01-05', 46027, '3.1']] },
+    { ...shown, rows: [['2026-01-05', 46027, '3.1', '2026-01-10']] },
   ]
   const { office, folder } = startOffice({ 'a.json': JSON.stringify({ sheets }) })
   office('a.xlsx', '--input', 'a.json')
@@ -100,7 +131,7 @@ test('formulas and formats show what Excel shows', () => {
     const text = office('--input', `${name}.xlsx`)
     for (const [at, result] of Object.values(results).entries())
       expect(text).toContain(`| ${at + 5} |  |  | ${result} |`)
-    expect(text).toContain('| 2 | 星期一 | 4.6万 | 3.1 |')
+    expect(text).toContain('| 2 | 星期一 | 4.6万 | 3.1 | 2026/1/10 |')
   }
 })
 

@@ -1,12 +1,14 @@
 // Writes a new workbook: its cells with the results of their formulas, its look, and its charts.
 import { type Cell as BookCell, encodeCol, Workbook, type Worksheet } from '@cj-tech-master/excelts'
 import { installChartSupport } from '@cj-tech-master/excelts/chart'
+import { SSF } from '@e965/xlsx'
 import { fieldsOf, textOf } from '../../../foundation/base/unknown-value.ts'
 import { CHART_COLORS, COLORS, FONT } from '../design.ts'
 import { refuse } from '../format.ts'
-import { textWidth } from '../text-width.ts'
-import { displayNumber, FORMATS, formatOf, isIdentifier } from './cell-text.ts'
-import { readEntry } from './entry.ts'
+import { isChineseText, textWidth } from '../text-width.ts'
+import { displayNumber, FORMATS, formatOf, isIdentifier, isNumberFormat } from './cell-text.ts'
+import { checkSheets } from './changes.ts'
+import { amountIn, type Cell, readEntry } from './entry.ts'
 import { calculate } from './formula.ts'
 import { type Column, type Sheet, TOTALS } from './sheet-sources.ts'
 
@@ -79,7 +81,17 @@ function addHighlights(sheet: Worksheet, { header, highlight = {} }: Column, fir
 /** In such a column clause 1.10 comes after 1.9. */
 const NUMBERED = /[编序型款项条]号$|条款$|章节$|版本$|^(no|wbs|version)\b/i
 
+const SUM = /^=(?:SUM|AVERAGE|MAX|MIN|SUBTOTAL)\((?:\d+,)?\$?([A-Z]+)\$?(\d+):\$?\1\$?(\d+)\)/i
+
+/** The rows of a column that formulas within it add up, each from the first to the last. */
+const rowsSummed = (letter: string, cells: Cell[]): [number, number][] =>
+  cells.flatMap((cell) => {
+    const [, column, first, last] = SUM.exec(String(cell)) ?? []
+    return column?.toUpperCase() === letter ? [[Number(first), Number(last)]] : []
+  })
+
 function fillSheet(sheet: Worksheet, { columns, rows, formats }: Sheet) {
+  const names = sheet.workbook.worksheets.map(({ name }) => name)
   if (columns.length) sheet.addRow(columns.map(({ header }) => header))
   const first = sheet.rowCount + 1
   const width = rows.reduce((most, row) => Math.max(most, row.length), columns.length)
@@ -87,19 +99,30 @@ function fillSheet(sheet: Worksheet, { columns, rows, formats }: Sheet) {
     const column = columns[at] ?? { header: '' }
     const letter = encodeCol(at)
     const format = column.format && formatOf(column.format)
-    const written = rows.map((row) => row[at] ?? column.formula ?? null)
+    const cells = rows.map((row) => row[at] ?? column.formula ?? null)
+    const sums = rowsSummed(letter, cells)
+    if (column.total && column.total !== 'count') sums.push([first, first + rows.length - 1])
+    const isSummed = (row: number) => sums.some(([start, end]) => row >= start && row <= end)
+    const written = cells.map((cell, index) =>
+      isNumberFormat(format ?? '') || isSummed(first + index) ? amountIn(cell) : cell,
+    )
     const isNumbered = !format && NUMBERED.test(column.header)
     const isText =
-      format === FORMATS.text ||
-      written.some(
-        (value) => typeof value === 'string' && (isIdentifier(value) || (isNumbered && /^\d+\.\d+$/.test(value))),
-      )
+      !sums.length &&
+      (format === FORMATS.text ||
+        written.some(
+          (value) => typeof value === 'string' && (isIdentifier(value) || (isNumbered && /^\d+\.\d+$/.test(value))),
+        ))
     for (const [index, given] of written.entries()) {
       const number = first + index
       const filled = typeof given === 'string' ? given.replaceAll('{row}', String(number)) : given
       const own = formats?.[index]?.[at]
       const isTextCell = formats ? typeof given === 'string' && (own === FORMATS.text || isText) : isText
-      const entry = readEntry(filled, isTextCell, `${sheet.name}!${letter}${number}`)
+      const place = `${sheet.name}!${letter}${number}`
+      const entry = readEntry(filled, isTextCell, place)
+      if (entry.formula) checkSheets(String(filled), names)
+      if (typeof entry.value === 'string' && /\d/.test(entry.value) && isSummed(number))
+        refuse(`${place} 的「${entry.value}」是文字，合计时不算：写成数字，单位写进表头或 format`)
       const cell = sheet.getCell(number, at + 1)
       cell.value = entry.formula ? { formula: entry.formula } : entry.value
       const shown = isTextCell ? FORMATS.text : (format ?? entry.format ?? own)
@@ -112,11 +135,13 @@ function fillSheet(sheet: Worksheet, { columns, rows, formats }: Sheet) {
     if (!column.total) continue
     const total = sheet.getCell(first + rows.length, at + 1)
     total.value = { formula: `SUBTOTAL(${TOTALS[column.total]},${range})` }
-    if (format && column.total !== 'count') total.numFmt = format
+    const look = format ?? textOf(sheet.getCell(first, at + 1).numFmt)
+    if (column.total !== 'count' && (format || SSF.is_date(look))) total.numFmt = look.replace(/^h+/, '[h]') // beyond a day
   }
   const label = columns.findIndex(({ total }) => !total)
-  if (rows.length && columns.some(({ total }) => total) && label >= 0)
-    sheet.getCell(first + rows.length, label + 1).value = '合计'
+  if (!rows.length || columns.every(({ total }) => !total) || label < 0) return
+  const headers = columns.map(({ header }) => header).join('')
+  sheet.getCell(first + rows.length, label + 1).value = isChineseText(headers) ? '合计' : 'Total'
 }
 
 const valueIn = (cell: BookCell) => (cell.formula ? cell.result : cell.value)

@@ -3,14 +3,24 @@ import { SSF } from '@e965/xlsx'
 import type { Element } from '@xmldom/xmldom'
 import { type Parts, refuse } from '../format.ts'
 import { openPart, savePart } from '../xml.ts'
-import { FORMATS } from './cell-text.ts'
+import { FORMATS, isNumberFormat } from './cell-text.ts'
 
 /** Formats that need no entry of their own. The program shows a date as its country writes it. */
-const BUILT_IN: Record<string, string> = { [FORMATS.date!]: '14', [FORMATS.datetime!]: '22', '0%': '9', '0.00%': '10' }
+const BUILT_IN: Record<string, string> = {
+  [FORMATS.date!]: '14',
+  [FORMATS.datetime!]: '22',
+  'h:mm': '20',
+  'hh:mm': '20',
+  'h:mm:ss': '21',
+  'hh:mm:ss': '21',
+  '0%': '9',
+  '0.00%': '10',
+}
 const GENERAL = '0'
 const TEXT = '49'
 /** Those of Chinese and Japanese dates stand in no file. */
 const isBuiltInDate = (id: number) => (id >= 14 && id <= 22) || (id >= 27 && id <= 36) || (id >= 45 && id <= 58)
+const isBuiltInTime = (id: number) => (id >= 18 && id <= 21) || (id >= 32 && id <= 35) || (id >= 45 && id <= 47)
 
 export type CellStyles = ReturnType<typeof openStyles>
 
@@ -27,16 +37,21 @@ export function openStyles(parts: Parts, name: string | undefined) {
   )
   const made = new Map<string, string>()
   const formatOf = (style: string) => styles[Number(style)]?.getAttribute('numFmtId') ?? GENERAL
-  const isDate = (id: string) => isBuiltInDate(Number(id)) || SSF.is_date(codes.get(id) ?? '')
+  const codeOf = (id: string) => codes.get(id) ?? SSF.get_table()[id] ?? ''
+  const isDate = (id: string) => isBuiltInDate(Number(id)) || SSF.is_date(codeOf(id))
+  const isTime = (id: string) => isBuiltInTime(Number(id)) || (isDate(id) && !/[dy]/i.test(codeOf(id)))
 
   return {
     isText: (style: string) => formatOf(style) === TEXT || codes.get(formatOf(style)) === FORMATS.text,
+
+    isNumber: (style: string) => isNumberFormat(codeOf(formatOf(style))),
 
     /** The same style, unless it would show the value as something else: a date as 46027. */
     withFormat(style: string, format = ''): string {
       const wanted = BUILT_IN[format]
       const current = formatOf(style)
-      if (!wanted || isDate(current) || (current !== GENERAL && !isDate(wanted))) return style
+      const isFitting = isDate(current) && isTime(current) === isTime(wanted ?? current)
+      if (!wanted || isFitting || (current !== GENERAL && !isDate(wanted))) return style
       const key = `${style} ${wanted}`
       if (!made.has(key)) {
         const copy = (styles[Number(style)] ?? styles[0]!).cloneNode(true) as Element

@@ -20,8 +20,11 @@ export const FORMATS: Record<string, string> = {
   text: '@',
 }
 
+const DOLLARS = '"$"#,##0.00'
+
 const DATE = /^(\d{4})[-/.年](\d{1,2})[-/.月](\d{1,2})日?(?:[ T](\d{1,2}):(\d{2})(?::(\d{2}))?)?$/
-const NUMBER = /^([-+]?)([¥￥]?)(\d{1,3}(?:[,，]\d{3})+|\d+)(\.\d+)?(%?)$/
+const TIME = /^([01]?\d|2[0-3]):([0-5]\d)(?::([0-5]\d))?$/
+const NUMBER = /^([-+]?)([¥￥$]?)(\d{1,3}(?:[,，]\d{3})+|\d+)(\.\d+)?(%?)$/
 /** A longer number shows as 1.2E+11. */
 const MAX_PLAIN_DIGITS = 11
 
@@ -31,31 +34,44 @@ export const DAYS_TO_1904 = 1462
 const DAY_MS = 86_400_000
 const DAYS_TO_1970 = 25_569
 
+const partOfDay = ([hours = 0, minutes = 0, seconds = 0]: number[]) => (hours * 3600 + minutes * 60 + seconds) / 86_400
+
 function dateOf(text: string): CellValue | null {
   const [year = 0, month = 0, day = 0, ...time] = (DATE.exec(text) ?? []).slice(1).map((part) => Number(part ?? 0))
   const midnight = new Date(Date.UTC(year, month - 1, day))
   if (year < 1901 || midnight.getUTCMonth() !== month - 1 || midnight.getUTCDate() !== day) return null
-  const [hours = 0, minutes = 0, seconds = 0] = time
-  const days = midnight.getTime() / DAY_MS + DAYS_TO_1970
   return {
-    value: days + (hours * 3600 + minutes * 60 + seconds) / 86_400,
+    value: midnight.getTime() / DAY_MS + DAYS_TO_1970 + partOfDay(time),
     format: FORMATS[/:/.test(text) ? 'datetime' : 'date'],
   }
 }
+
+function timeOf(text: string): CellValue | null {
+  const time = TIME.exec(text)?.slice(1)
+  if (!time) return null
+  const [hours = '', , seconds] = time
+  return {
+    value: partOfDay(time.map((part) => Number(part ?? 0))),
+    format: `${hours.replace(/\d/g, 'h')}:mm${seconds ? ':ss' : ''}`,
+  }
+}
+
+/** Of what can be added up, and no date. */
+export const isNumberFormat = (format: string) => /[0#]/.test(format) && !SSF.is_date(format)
 
 /** The number of an invoice, an account or a person: nothing to calculate with, and every digit counts. */
 export const isIdentifier = (text: string) =>
   /^'\d+$|^0\d+$/.test(text) || (/^\d+$/.test(text) && text.length > MAX_PLAIN_DIGITS)
 
 export function readCellText(written: string): CellValue {
-  const text = written.trim()
-  const date = dateOf(text)
+  const text = written.trim().replace(/^\(([¥￥$].+)\)$/, '-$1') // accountants put what is below zero in brackets
+  const date = dateOf(text) ?? timeOf(text)
   if (date) return date
   const [, sign, currency, whole = '', fraction = '', percent] = NUMBER.exec(text) ?? []
   if (!whole || isIdentifier(text)) return { value: written }
   const number = Number(`${sign}${whole.replace(/[,，]/g, '')}${fraction}`)
   if (percent) return { value: number / 100, format: fraction ? '0.00%' : '0%' }
-  if (currency) return { value: number, format: FORMATS.money }
+  if (currency) return { value: number, format: currency === '$' ? DOLLARS : FORMATS.money }
   if (/\D/.test(whole)) return { value: number, format: fraction ? FORMATS.number : FORMATS.integer }
   return { value: number }
 }

@@ -15,7 +15,7 @@ import { mainPartOf, openPart, relationsOf } from '../xml.ts'
 import { type CellStyles, openStyles } from './cell-styles.ts'
 import { DAYS_TO_1904 } from './cell-text.ts'
 import { type Change, cellsFrom, type Insertion, readChanges } from './changes.ts'
-import { readEntry } from './entry.ts'
+import { amountIn, readEntry } from './entry.ts'
 import { insertRows } from './insert-rows.ts'
 import { askForCalculation, sheetParts, updateResults } from './recalculate.ts'
 import { cellsIn, cellXml, putCells, writeOutShared } from './sheet-xml.ts'
@@ -54,10 +54,11 @@ function changeSheet(xml: string, sheet: string, changes: Change[], styles: Cell
     const { r: row, c: column } = utils.decode_cell(address)
     const above = utils.encode_cell({ r: Math.max(0, row - 1), c: column })
     const look = (like ? cells.get(like.toUpperCase())?.style : looks.get(address)) ?? looks.get(above) ?? '0'
-    const { value, formula, format = '' } = readEntry(given, styles.isText(look), `${sheet}!${address}`)
+    const entered = styles.isNumber(look) ? amountIn(given) : given
+    const { value, formula, format = '' } = readEntry(entered, styles.isText(look), `${sheet}!${address}`)
     const style = styles.withFormat(look, format)
     looks.set(address, style)
-    const stored = typeof value === 'number' && SSF.is_date(format) ? value - firstDay : value
+    const stored = typeof value === 'number' && value >= 1 && SSF.is_date(format) ? value - firstDay : value
     const content = formula && `<${prefix}f>${xmlEncode(formula)}</${prefix}f>`
     return [address, cellXml(prefix, ` r="${address}" s="${style}"`, stored, content)] as const
   })

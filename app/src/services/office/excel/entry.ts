@@ -23,6 +23,10 @@ export function readCell(value: unknown, place: string): Cell {
     : refuse(`${place}里有不是文本、数字的内容：${JSON.stringify(value)}`)
 }
 
+/** Digits in quotes, where numbers belong: an amount, unless a number would lose some of them. */
+export const amountIn = (cell: Cell): Cell =>
+  typeof cell === 'string' && /^'?(0|[1-9]\d{0,14})$/.test(cell) ? Number(cell.replace("'", '')) : cell
+
 export interface Entry {
   value: Cell
   formula?: string

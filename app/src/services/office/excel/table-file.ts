@@ -31,12 +31,12 @@ export interface TableFile {
   pictures: Parts
 }
 
-/** How the library shows a date whose format is built into the program: each country has its own. */
-const AMERICAN_DATE = /^\d+\/\d+\/\d\d\b/
+/** What the library takes for the date format that is built into the program: each country has its own. */
+const AMERICAN_DATE = /^m\/d\/yy\b/
 
 /** As most files have it: counted from 1900, and with its format. */
 function mendDate(cell: CellObject, isFrom1904: boolean | undefined) {
-  const isAmerican = AMERICAN_DATE.test(cell.w ?? '')
+  const isAmerican = AMERICAN_DATE.test(textOf(cell.z))
   if (cell.t !== 'n' || !(isAmerican || SSF.is_date(textOf(cell.z)))) return
   let days = Number(cell.v)
   if (isFrom1904 && days > 366) days += DAYS_TO_1904 // no time of day, and no length of time

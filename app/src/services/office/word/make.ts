@@ -13,6 +13,7 @@ import {
 import type { Tokens } from 'marked'
 import { type Input, openParts, type Parts, packParts, partText, refuse, setPartText } from '../format.ts'
 import { readMarkdown, takeTitle } from '../markdown.ts'
+import { isChineseText } from '../text-width.ts'
 import { childAt, elementsIn, ensureChild, openPart, savePart } from '../xml.ts'
 import { contentOf } from './content.ts'
 import { looksOf } from './styles.ts'
@@ -23,9 +24,6 @@ const TWIPS_PER_PIXEL = 15
 
 const PAGE_BREAK = '<div style="break-after: page"></div>'
 const pageBreak: Tokens.HTML = { type: 'html', raw: PAGE_BREAK, text: PAGE_BREAK, pre: false, block: true }
-
-/** Chinese as soon as more than a name is. */
-const isChineseText = (text: string) => (text.match(/\p{Script=Han}/gu)?.length ?? 0) > text.length / 20
 
 /** They stand in English fonts too, and would come out narrow between Chinese characters. */
 const SHARED_SIGNS = /[“”‘’…—·×]/
