@@ -33,7 +33,8 @@ export async function buildOffice() {
     metafile: true,
     logLevel: 'warning',
   })
-  // The reader of PDFs looks for it beside the script.
-  copyFileSync(createRequire(import.meta.url).resolve('@embedpdf/pdfium/pdfium.wasm'), path.join(folder, 'pdfium.wasm'))
+  // PDFs are read with the one and printed with the other.
+  for (const file of ['@embedpdf/pdfium/pdfium.wasm', 'temml/dist/Temml-Local.css'])
+    copyFileSync(createRequire(import.meta.url).resolve(file), path.join(folder, path.basename(file)))
   rememberSources(stamp, metafile, import.meta.filename)
 }

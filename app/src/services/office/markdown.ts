@@ -8,12 +8,15 @@ import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { decodeWithSharp } from '../files/sharp-codec.ts'
 import { parseFrontmatter, type SkillMeta } from '../skills/frontmatter.ts'
 import { decodeText, type Input, refuse } from './format.ts'
+import { type Formula, formulaAt } from './math.ts'
 import { fitColumns } from './text-width.ts'
 
 /** 600*400*300 and 单价*数量 are products. A foreign name behind Chinese is set off: 学名*Homo sapiens*. */
 const PRODUCT = /^(?:[\p{L}\p{N})）%]\*[\p{N}\p{Script=Han}(（]|[\p{N})）%]\*\p{L})/u
 /** No element, but something to be filled in, such as `<name>`: nothing ends it. */
 const PLACEHOLDER = /^<(?!(?:br|hr|img|input|li|p)\b)([a-z][\w-]*)\b[^>]*>(?![\s\S]*<\/\1\b)/i
+/** Signs that begin a line of a formula, such as `-`, begin no list. */
+const FORMULA_BLOCK = /^ {0,3}(\$\$[^$]+\$\$|\\\[.+?\\\])[ \t]*(?:\n|$)/s
 const SENTENCE_SIGN = /[\u3000-\u303f\uff01-\uff5e“”‘’—…]/
 
 marked.use({
@@ -28,6 +31,26 @@ marked.use({
     },
   },
   extensions: [
+    {
+      name: 'formula',
+      level: 'inline',
+      start: (text) => text.search(/\$|\\[([]/),
+      tokenizer(text, tokens) {
+        const formula = this.lexer.state.inRawBlock ? undefined : formulaAt(text, tokens.at(-1)?.raw)
+        return formula && { type: 'formula', ...formula }
+      },
+      renderer: (token) => (token as Tokens.Generic & Formula).markup,
+    },
+    {
+      name: 'formulaBlock',
+      level: 'block',
+      start: (text) => text.search(/^ {0,3}(\$\$|\\\[)/m),
+      tokenizer(text) {
+        const [raw = '', written = ''] = FORMULA_BLOCK.exec(text) ?? []
+        const formula = formulaAt(written)
+        return formula && { type: 'formulaBlock', raw, text: '', tokens: [{ type: 'formula', ...formula }] }
+      },
+    },
     {
       // Beside Chinese quotation marks and brackets the rules for English would leave the signs standing: 的**“重点”**是
       name: 'emphasis',
@@ -103,6 +126,7 @@ export function readMarkdown({ path, bytes }: Input): MarkdownSource {
   const blocks = marked.lexer(quotePaths(body.replace(TYPED_INDENT, '')))
   void marked.walkTokens(blocks, (token) => {
     if (token.type === 'table') alignColumns(token as Tokens.Table)
+    if (token.type === 'formulaBlock') token.type = 'paragraph' // sooner, the lexer would join it to the next one
   })
   return { meta, blocks }
 }
@@ -122,7 +146,7 @@ export function takeTitle({ meta, blocks }: MarkdownSource): { title: string; bl
   const top = Math.min(...chapters.map(({ depth }) => depth))
   for (const chapter of chapters) chapter.depth -= top - 1
   return isTitle
-    ? { title: first.text, blocks: blocks.filter((block) => block !== first) }
+    ? { title: plainText(first.tokens), blocks: blocks.filter((block) => block !== first) }
     : { title: meta.title ?? '', blocks }
 }
 

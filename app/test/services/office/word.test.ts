@@ -5,6 +5,7 @@ import {
   CommentRangeStart,
   CommentReference,
   Document,
+  Math as Equation,
   FootnoteReferenceRun,
   InsertedTextRun,
   LevelFormat,
@@ -15,6 +16,7 @@ import {
   Textbox,
   TextRun,
 } from 'docx'
+import { latexToMath } from 'docx/math'
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
 import { expect, test } from 'vitest'
 import { APP_ROOT } from '../../../src/foundation/base/app-root.ts'
@@ -85,6 +87,54 @@ test('a report comes with contents, notes, tables and native charts, and reads a
   expect(xml).toMatch(/<w:rFonts w:hint="eastAsia"\/><\/w:rPr><w:t[^>]*>收入“/)
 })
 
+test('formulas become equations, and dollars in prices and programs stay', () => {
+  const ordinary = [
+    '原价 $100，折后 $80',
+    '原价$100，折后$80，约US$90或A$95',
+    '$HOME 和 $PATH，$JAVA_HOME/bin:$PATH',
+    '=SUM($A$1:$A$10)，单价($)和总价($)',
+    '把 $姓名$ 换成真名，见\\[1\\]',
+  ]
+  const source = `# $\\frac{1}{2}$ 的认识
+
+计算 $1\\frac{1}{2}+x^2$，\\( \\sqrt{a+b} \\)，25$^\\circ$C，$50%$，$S_{长方形}=ab$。
+
+$$
+x = 1
+- 2
+$$
+
+| 式 | 价 | 又 |
+|---|---|---|
+| $(a+b)^2$ | $100 | $80 |
+
+${ordinary.join('\n\n')}
+
+\`echo $x$\`
+`
+  const { folder, office } = startOffice({
+    'a.md': source,
+    'a.json': '{"track": "李", "changes": [{"delete": "计算"}]}',
+  })
+  office('a.docx', '--input', 'a.md')
+  const text = office('--input', 'a.docx')
+  for (const part of [
+    '# 1/2 的认识\n\n计算 1 1/2+x^2，√(a+b)，25°C，50%，S_长方形=ab。\n\nx=1−2\n\n',
+    '| (a+b)^2 | $100 | $80 |',
+    ...ordinary.map((line) => line.replaceAll('\\', '')),
+    'echo $x$',
+  ])
+    expect(text).toContain(part)
+  expect(mainPart(folder, 'a.docx')).toContain('<m:f><m:num><m:r><m:t>1</m:t></m:r></m:num>')
+  office('b.docx', '--input', 'a.docx', '--input', 'a.json')
+  expect(office('--input', 'b.docx')).toContain('<del author="李">计算 1 1/2+x^2')
+
+  office('a.pptx', '--input', 'a.md')
+  expect(office('--input', 'a.pptx')).toContain('计算 1 1/2+x²，√(a+b)')
+  office('a.pdf', '--input', 'a.md')
+  expect(office('--input', 'a.pdf')).not.toMatch(/frac|sqrt/)
+})
+
 /** As lawyers send them: numbered by Word, cut into runs, with a tracked change, a comment and a text box. */
 async function contract(): Promise<Buffer> {
   const clause = (...children: TextRun[]) => new Paragraph({ numbering: { reference: 'clauses', level: 0 }, children })
@@ -113,6 +163,7 @@ async function contract(): Promise<Buffer> {
             clause(new TextRun('本合同一式两份。')),
             new Textbox({ children: [new Paragraph('机密')] }),
             new Paragraph({ children: [new SymbolRun('F0A8'), new TextRun('已盖章')] }),
+            new Paragraph({ children: [new TextRun('共3'), new Equation({ children: latexToMath('\\frac{1}{2}') })] }),
           ],
         },
       ],
@@ -138,6 +189,7 @@ test('a contract shows its numbers, tracked changes and comments, and a change t
     '总价<批注0>100万元</批注0><ins author="张三">（含税）</ins>',
     '第二条 本合同一式两份。',
     '文本框：机密',
+    '共3 1/2',
     '批注0（王五）：金额要核对',
   ])
     expect(text).toContain(part)

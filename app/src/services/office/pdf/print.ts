@@ -1,5 +1,6 @@
 // Prints Markdown or HTML with the installed browser. Nothing in the pages runs, and of files they get pictures only.
-import { basename } from 'node:path'
+import { readFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
 import querystring from 'node:querystring'
 import { marked } from 'marked'
 import type { Page } from 'playwright-core'
@@ -24,6 +25,9 @@ const CHART = { width: 640, height: 320 }
 
 /** Of a sheet between its margins, in pixels, with room for the outer lines of a table. */
 const WIDTHS = { upright: 610, landscape: 939 }
+
+/** For the lines around formulas. The build puts it beside the command. */
+const FORMULA_STYLE = join(import.meta.dirname, 'Temml-Local.css')
 
 const escaped = (text = '') => text.replace(/[&<>"]/g, (mark) => `&#${mark.charCodeAt(0)};`)
 
@@ -89,7 +93,7 @@ async function pagesOf(markdown: MarkdownSource): Promise<string> {
 }
 
 const pageWith = (body: string, title?: string) =>
-  `<!doctype html><html><head><meta charset="utf-8"><title>${escaped(title)}</title><style>${PRINT_STYLE}</style></head><body>${body}</body></html>`
+  `<!doctype html><html><head><meta charset="utf-8"><title>${escaped(title)}</title><style>${readFileSync(FORMULA_STYLE, 'utf8')}${PRINT_STYLE}</style></head><body>${body}</body></html>`
 
 type Layout = Parameters<Page['pdf']>[0]
 

@@ -32,6 +32,7 @@ const STYLE_SHEET = `
   th { background-color: #${COLORS.tint} }
   p:not(.caption):has(+ table), ul:has(+ table), ol:has(+ table) { margin-bottom: 6pt }
   p[align=right] { margin-top: 12pt }
+  math { margin: auto }
   hr { border-top: 0.75pt solid #bfbfbf }
   ul:has(> li > input) { list-style-type: none }
 `

@@ -4,6 +4,7 @@ import { extname } from 'node:path'
 import type { Element, Node } from '@xmldom/xmldom'
 import { chartText, markdownTable } from '../chart-text.ts'
 import { type Input, type Options, openParts, type Parts, picturesLeft, refuse, savePicture } from '../format.ts'
+import { closeGaps, formulaText } from '../math.ts'
 import { childAt, childrenOf, isElement, mainPartOf, openPart, relationsOf } from '../xml.ts'
 import { createNumbering } from './numbering.ts'
 import { signOf } from './runs.ts'
@@ -67,7 +68,7 @@ function createReader({ parts, marksOf, pictureAt, isFinal }: ReaderDeps, part: 
     if (!isElement(node) || PASSED_OVER.has(node.nodeName)) return ''
     switch (node.nodeName) {
       case 'm:t':
-        return node.textContent ?? ''
+        return (node.textContent ?? '').replaceAll('\u200b', '') // holds the place of nothing
       case 'w:r': {
         const text = isOn(node, 'w:vanish') ? '' : innerText(node)
         return text && isOn(node, 'w:strike') ? `~~${text}~~` : text
@@ -110,6 +111,10 @@ function createReader({ parts, marksOf, pictureAt, isFinal }: ReaderDeps, part: 
         return ''
       }
       default:
+        if (node.nodeName.startsWith('m:')) {
+          const parts = childrenOf(node).filter(({ nodeName }) => !nodeName.endsWith('Pr')) // without their settings
+          return formulaText(node, parts.map(textOf))
+        }
         return signOf(node) || innerText(node)
     }
   }
@@ -118,7 +123,7 @@ function createReader({ parts, marksOf, pictureAt, isFinal }: ReaderDeps, part: 
     const { heading, label, depth = 0 } = marksOf(paragraph)
     const outer = held
     held = []
-    const text = innerText(paragraph).trim()
+    const text = closeGaps(innerText(paragraph)).trim()
     const follows = held
     held = outer
     if (!text) return follows

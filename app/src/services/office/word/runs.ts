@@ -141,12 +141,16 @@ function releaseFields(run: Element) {
   }
 }
 
+function markDeleted(part: Element, tracked: NonNullable<Tracked>) {
+  const deletion = mark(closest(part, 'w:p')!, 'w:del', tracked)
+  part.parentNode!.replaceChild(deletion, part)
+  deletion.appendChild(part)
+}
+
 function strikeOut(run: Element, tracked: Tracked) {
   releaseFields(run)
   if (tracked) {
-    const deletion = mark(run, 'w:del', tracked)
-    run.parentNode!.replaceChild(deletion, run)
-    deletion.appendChild(run)
+    markDeleted(run, tracked)
     for (const part of childrenOf(run)) {
       const name = { 'w:t': 'w:delText', 'w:instrText': 'w:delInstrText' }[part.nodeName]
       if (!name) continue
@@ -182,8 +186,14 @@ function writeOutField(field: Element) {
   dissolve(field)
 }
 
-/** With its notes, pictures and fields. */
+/** With its notes, pictures, fields and formulas. */
 export function strikeOutAll(paragraph: Element, tracked: Tracked) {
+  for (const formula of elementsIn(paragraph, 'm:oMath')) {
+    const whole = closest(formula, 'm:oMathPara') ?? formula
+    if (closest(whole, 'w:p') !== paragraph || closest(whole, 'w:del')) continue
+    if (tracked) markDeleted(whole, tracked)
+    else remove(whole)
+  }
   for (const field of elementsIn(paragraph, 'w:fldSimple')) writeOutField(field)
   // Without its text, a field to fill in would show its hint.
   for (const field of elementsIn(paragraph, 'w:sdt'))
