@@ -63,14 +63,8 @@ export function watchTree(root: string, { ignoredDirs, onFile, onRemoved, onErro
     }
   }
 
-  function leave(folder: string) {
-    if (!watchers.has(folder)) return
-    for (const [path, watcher] of watchers) {
-      if (path !== folder && !path.startsWith(folder + sep)) continue
-      watcher.close()
-      watchers.delete(path)
-    }
-  }
+  const watchersIn = (folder: string) =>
+    watchers.has(folder) ? [...watchers].filter(([path]) => path === folder || path.startsWith(folder + sep)) : []
 
   async function lookAtFile(path: string) {
     if ((await lstat(path).catch(() => null))?.isFile() && !isClosed) onFile(path)
@@ -83,10 +77,15 @@ export function watchTree(root: string, { ignoredDirs, onFile, onRemoved, onErro
       touched.delete(path)
       const stats = await lstat(path).catch(() => null)
       if (isClosed) break
-      leave(path) // a folder may have been replaced
+      const earlier = watchersIn(path)
       if (!stats) onRemoved(path)
-      else if (stats.isDirectory()) await enter(path, true)
+      else if (stats.isDirectory()) await enter(path, true) // it may have been replaced
       else if (stats.isFile()) onFile(path)
+      // Only now: what the system has to tell of a folder is lost with its last watch.
+      for (const [folder, watcher] of earlier) {
+        watcher.close()
+        if (watchers.get(folder) === watcher) watchers.delete(folder)
+      }
     }
     isLooking = false
   }

@@ -1,5 +1,6 @@
 import { renameSync, rmSync } from 'node:fs'
 import { join, relative } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import { expect, onTestFinished, test } from 'vitest'
 import { watchTree } from '../../../src/services/files/tree-watch.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
@@ -37,6 +38,16 @@ test('files are followed through saves by rename, and through folders that come,
     writeFiles(root, { 'moved/er/d.ts': '' })
   }, 'file moved/er/d.ts')
   await after(() => rmSync(join(root, 'moved/er/d.ts')), 'gone moved/er/d.ts')
+
+  // While the folder is looked at again, for it has come back.
+  for (let round = 0; round < 30; round++) {
+    const file = `moved/er/${round}.ts`
+    await after(() => writeFiles(root, { [file]: '' }), `file ${file}`)
+    move('moved', 'away')
+    move('away', 'moved')
+    for (let turn = 0; turn < round % 6; turn++) await setImmediate()
+    await after(() => rmSync(join(root, file)), `gone ${file}`)
+  }
   expect(told).toContain('gone new')
   expect(told.filter((line) => /node_modules|quiet|error/.test(line))).toEqual([])
 })
