@@ -24,7 +24,7 @@ import {
   type TurnUndoRecord,
 } from '../../services/undo/turn-undo.ts'
 import type { AsideFolders } from '../../services/undo/undo-capture.ts'
-import { undoRelativeKey } from '../../services/undo/undo-disk.ts'
+import { listChangedSince, undoRelativeKey } from '../../services/undo/undo-disk.ts'
 import { catchUpWithProject } from '../../services/worktree/remote/remote-worktree.ts'
 import { previewRemoteWorktree } from '../../services/worktree/remote/remote-worktree-apply.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../handler-deps.ts'
@@ -33,6 +33,8 @@ import type { RpcHandlerDeps, RpcHandlers } from '../handler-deps.ts'
 const REMOTE_BASELINE_TIMEOUT_MS = 30_000
 /** Within that for its end. */
 const TURN_END_TIMEOUT_MS = 30_000
+/** The user waits for his files. */
+const LOOK_FOR_CHANGES_MS = 5000
 
 export interface TurnParams {
   sessionId?: string
@@ -221,13 +223,27 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
     }
   }
 
+  /** Without git nobody knows what a command has changed, but the disk tells that nothing was: many only look. */
+  async function mayHaveLeftChanges(plan: TurnRollbackPlan, { sessionId, turnId }: TurnParams) {
+    const startedAt = turnUndo.getRecord(sessionId, turnId)?.startedAt
+    if (!plan.shellMutated || plan.git || startedAt === undefined) return plan.shellMutated
+    const looking = listChangedSince(deps.openUndoDisk(plan), ['.'], startedAt)
+    const changed = await withTimeout(looking, LOOK_FOR_CHANGES_MS, { mode: 'null' }).catch(() => null)
+    return changed?.length !== 0
+  }
+
   async function rollbackTurn(plan: TurnRollbackPlan, ids: TurnParams) {
     await requireFolderOf(plan)
+    const shellMutated = await mayHaveLeftChanges(plan, ids)
     const folders = await deps.openAsideFolders(plan)
     const cut = await turnUndo.beginRollback(ids, folders)
     const rollBack = () => rollbackFiles(plan, trimmed(ids.turnId), folders)
     const outcome = await runRollback(plan, ids, rollBack).finally(() => turnUndo.endRollback(ids, folders))
-    const result = { strategy: plan.strategy, files: plan.files, ...describeRollback(plan, outcome, cut) }
+    const result = {
+      strategy: plan.strategy,
+      files: plan.files,
+      ...describeRollback({ ...plan, shellMutated }, outcome, cut),
+    }
     // A committed rollback can't be repeated.
     if (result.errors.length) return { ok: false, ...result, committed: false }
     turnUndo.noteTakenBack(ids, result.leftAlone)

@@ -79,7 +79,8 @@ export function watchTree(root: string, { ignoredDirs, onFile, onRemoved, onErro
       if (isClosed) break
       const earlier = watchersIn(path)
       if (!stats) onRemoved(path)
-      else if (stats.isDirectory()) await enter(path, true) // it may have been replaced
+      else if (stats.isDirectory())
+        await enter(path, true) // it may have been replaced
       else if (stats.isFile()) onFile(path)
       // Only now: what the system has to tell of a folder is lost with its last watch.
       for (const [folder, watcher] of earlier) {

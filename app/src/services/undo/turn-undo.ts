@@ -101,7 +101,7 @@ export interface TurnUndoRecord {
   gitTracked?: TrackedFiles
   /** Later changes are the user's. Absent or null: nobody knows which these are. */
   gitEnd?: TurnEnd | null
-  /** By the clock of the workspace's disk. */
+  /** By the clock of the workspace's disk. Absent for a host that did not tell it. */
   startedAt?: number
   /** The end was seen: `touchedPaths` are those that the turn left changed. */
   endSeen?: boolean
@@ -250,7 +250,7 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
 
   async function beginTurn({
     remoteGitBaseline,
-    startedAt = Date.now(),
+    startedAt: startedThere,
     ...begin
   }: TurnBegin): Promise<
     | { ok: true; turnId: string; strategy: UndoStrategy; fileCount: number; gitStashSha: string | null }
@@ -261,6 +261,7 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
     if (!sessionId || !turnId) return { ok: false, error: 'sessionId / turnId 必填' }
     const workspaceKind = inferUndoWorkspaceKind(begin)
     const workspaceRoot = normalizeUndoWorkspaceRoot(workspaceKind, begin.workspaceRoot)
+    const startedAt = workspaceKind === 'ssh' ? startedThere : Date.now()
     const baseline =
       workspaceKind === 'ssh'
         ? remoteGitBaseline?.isGitRepo

@@ -688,6 +688,31 @@ test('without git the user learns that the changes of shell commands stay', asyn
   expect(statSync(join(root, 'run.sh')).mode & 0o777).toBe(0o755)
 })
 
+test.each(['a folder', 'a folder on a host'] as const)(
+  'nor is he warned of a command that changed nothing: %s',
+  async (place) => {
+    const { root, put, start } = openWorkspace(place)
+    put('deep/a.txt', 'start')
+    put('deep/b.txt', 'start')
+    const changes = {
+      ls: '',
+      'echo > deep/new.txt': SHELL_UNCOVERED_WARNING,
+      'echo >> deep/a.txt': SHELL_UNCOVERED_WARNING,
+      'mv deep/a.txt deep/c.txt': SHELL_UNCOVERED_WARNING,
+      'rm deep/b.txt': SHELL_UNCOVERED_WARNING,
+    }
+    for (const [command, warning] of Object.entries(changes)) {
+      await sleep(20) // the times of files lag behind the clock
+      const { begin, checkpoint, call, rollback } = start()
+      await begin()
+      await checkpoint({ fullSnapshot: true })
+      runScript(root, command)
+      await call('undo.turn_finalize')
+      expect(await rollback(), command).toMatchObject({ ok: true, warning })
+    }
+  },
+)
+
 const batchCases = places.flatMap((place) => [
   { place, announced: true },
   { place, announced: false },
