@@ -141,7 +141,7 @@ export function createWorktreeActions(gateway: WorktreeGateway) {
       },
     ),
     restoreBackup: action(async (repoPath, { backupDir }: OfSession & { backupDir?: string }) => {
-      const answer = restoreApplyBackup(repoPath, backupDir, userDataPath)
+      const answer = await restoreApplyBackup(repoPath, backupDir, userDataPath)
       if (answer.setAside) await keepSecondCopy(userDataPath, answer.setAside.backupDir)
       return answer
     }),

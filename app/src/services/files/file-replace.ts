@@ -41,7 +41,8 @@ export async function replaceFileContent(path: string, bytes: Uint8Array, state?
     if (error.code === 'ENOENT') return []
     throw error
   })
-  if (old && (old.nlink > 1 || !old.isFile() || mayBeMounted(real))) return writeInPlace(real, bytes, old, checkState)
+  if (old && (old.nlink > 1 || !old.isFile() || (await mayBeMounted(real))))
+    return writeInPlace(real, bytes, old, checkState)
   try {
     await swapIn(real, bytes, old, checkState)
   } catch (error) {

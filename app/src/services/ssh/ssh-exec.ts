@@ -36,6 +36,8 @@ export interface SshExecOptions {
   loginFiles?: boolean
   /** Ends the command on the host. */
   signal?: AbortSignal | null
+  /** False: fails with SSH_HOST_FULL where the host takes no more beside the commands that run. */
+  waitsForRoom?: boolean
 }
 
 export interface SshShellOptions {
@@ -69,6 +71,7 @@ const RETRY_STEP_MS = 250
 const RETRY_MAX_MS = 2000
 /** What the library says when it got no channel, from the host or because the line was cut. */
 const NOT_SENT = /channel open failure|no response from server/i
+export const HOST_FULL = 'SSH_HOST_FULL'
 const STOP_WAIT_MS = 5000
 const GREETING_MAX_CHARS = 2000
 
@@ -144,10 +147,12 @@ export function createSshCommands({ requireConnection, whenBack, log }: SshComma
   /** The account's login files end the shell or replace it, so no command gets past them. */
   let loginFilesDivert = false
 
+  /** What runs in a shell ends with the connection. */
+  const isInUse = () => running.size + shells.size > 0
+
   async function exec(command: string, cwd?: string | null, timeoutMs?: number, options: SshExecOptions = {}) {
     const limitMs = clampExecTimeoutMs(timeoutMs)
-    const runWith = (loginFiles: boolean) =>
-      run(commandLine(inFolder(command, cwd), loginFiles), limitMs, options.signal)
+    const runWith = (loginFiles: boolean) => run(commandLine(inFolder(command, cwd), loginFiles), limitMs, options)
     if (options.loginFiles === false || loginFilesDivert) return runWith(false)
     try {
       return await runWith(true)
@@ -159,8 +164,8 @@ export function createSshCommands({ requireConnection, whenBack, log }: SshComma
     }
   }
 
-  async function run(line: string, timeoutMs: number, signal?: AbortSignal | null): Promise<SshExecResult> {
-    const command = await openInTurn(line, timeoutMs, signal)
+  async function run(line: string, timeoutMs: number, { signal, waitsForRoom }: SshExecOptions) {
+    const command = await (waitsForRoom === false ? openAtOnce(line, timeoutMs) : openInTurn(line, timeoutMs, signal))
     const givenUp = Promise.withResolvers<never>()
     const timer = setTimeout(() => {
       void command.end()
@@ -200,6 +205,14 @@ export function createSshCommands({ requireConnection, whenBack, log }: SshComma
         if (!NOT_SENT.test(messageOf(error)) || (tries >= MAX_TRIES && !running.size)) throw error
         await Promise.race([sleep(Math.min(tries * RETRY_STEP_MS, RETRY_MAX_MS)), ...running])
       }
+    }
+  }
+
+  async function openAtOnce(line: string, timeoutMs: number) {
+    try {
+      return await open(line, timeoutMs)
+    } catch (error) {
+      throw isInUse() && NOT_SENT.test(messageOf(error)) ? codedError(HOST_FULL, '主机没有空闲的通道') : error
     }
   }
 
@@ -252,8 +265,7 @@ export function createSshCommands({ requireConnection, whenBack, log }: SshComma
   }
 
   return {
-    /** What runs in a shell ends with the connection. */
-    isInUse: () => running.size + shells.size > 0,
+    isInUse,
 
     /** The time-out starts when the command's channel is opened. */
     exec,

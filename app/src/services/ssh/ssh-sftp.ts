@@ -5,13 +5,14 @@ import { posix } from 'node:path'
 import type { Attributes, SFTPWrapper } from 'ssh2'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { compareNames } from '../../foundation/base/compare-names.ts'
+import { codeOf } from '../../foundation/base/unknown-value.ts'
 import type { DirEntry } from '../../foundation/core-client/core-protocol.ts'
 import { isPathMissingError } from '../../foundation/workspace/path-policy.ts'
 import { shellQuoteSingle } from '../../foundation/workspace/remote-path.ts'
 import { normalizeRemotePath } from '../../foundation/workspace/target.ts'
 import { MAY_BE_MOUNTED } from '../files/compose-mounts.ts'
 import { replaceOverSftp } from './sftp-replace.ts'
-import type { SshExecOptions, SshExecResult } from './ssh-exec.ts'
+import { HOST_FULL, type SshExecOptions, type SshExecResult } from './ssh-exec.ts'
 import type { SshConnection } from './ssh-session-manager.ts'
 
 /** `mtime` counts seconds since 1970. */
@@ -94,11 +95,14 @@ export function createSftpOperations({ requireConnection, getConnection, exec }:
     await replaceOverSftp((send) => request(send, connection), path, bytes, mayBeMountedThere)
   }
 
-  /** An account without a shell runs no containers. */
+  /** An account without a shell runs no containers. Where nobody can ask beside a running command, it may be. */
   async function mayBeMountedThere(path: string) {
     const question = `${MAY_BE_MOUNTED}; may_be_mounted ${shellQuoteSingle(path)} && echo yes`
-    const answer = await exec(question, null, 5000, { loginFiles: false }).catch(() => null)
-    return answer?.stdout.trim() === 'yes'
+    try {
+      return (await exec(question, null, 5000, { loginFiles: false, waitsForRoom: false })).stdout.trim() === 'yes'
+    } catch (error) {
+      return codeOf(error) === HOST_FULL
+    }
   }
 
   async function isDirectory(path: string): Promise<boolean> {

@@ -20,10 +20,12 @@ async function expectFilesToStayWhatTheyAre(replace: (path: string, bytes: Buffe
     'real/target': 'old',
     twin: 'the old text',
     fresh: '',
-    'compose.dev.yml': 'volumes: ["$CONF/nginx.conf:/etc/nginx/nginx.conf"]',
+    'docker-compose.local.yml': 'volumes: ["$CONF/nginx.conf:/etc/nginx/nginx.conf"]',
     'web/nginx.conf': 'the old text',
     'web/repository/.git': '',
     'web/repository/nginx.conf': 'the old text',
+    'web/repository/app.conf': 'the old text',
+    'web/repository/the docker files/compose.yaml': 'volumes: [../app.conf:/etc/app.conf]',
   })
   if (isRoot) chownSync(at('run.sh'), 1234, 5678)
   chmodSync(at('run.sh'), 0o4751)
@@ -31,7 +33,10 @@ async function expectFilesToStayWhatTheyAre(replace: (path: string, bytes: Buffe
   symlinkSync('real/later', at('dangling'))
   linkSync(at('twin'), at('other-twin'))
   const { mode, uid, gid } = statSync(at('run.sh'))
-  const inodes = () => ['run.sh', 'web/nginx.conf', 'web/repository/nginx.conf'].map((name) => statSync(at(name)).ino)
+  const inodes = () =>
+    ['run.sh', 'web/nginx.conf', 'web/repository/nginx.conf', 'web/repository/app.conf'].map(
+      (name) => statSync(at(name)).ino,
+    )
   const before = inodes()
 
   for (const [written, read, text] of [
@@ -43,6 +48,7 @@ async function expectFilesToStayWhatTheyAre(replace: (path: string, bytes: Buffe
     ['new', 'new', ''],
     ['web/nginx.conf', 'web/nginx.conf', 'short'],
     ['web/repository/nginx.conf', 'web/repository/nginx.conf', 'short'],
+    ['web/repository/app.conf', 'web/repository/app.conf', 'short'],
   ] as const) {
     await replace(at(written), Buffer.from(text))
     expect(readFileSync(at(read), 'utf8'), written).toBe(text)
@@ -50,10 +56,10 @@ async function expectFilesToStayWhatTheyAre(replace: (path: string, bytes: Buffe
   const after = statSync(at('run.sh'))
   expect(after).toMatchObject({ uid, gid, ...(isSwapped && { mode }) })
   const areNew = inodes().map((inode, i) => inode !== before[i])
-  expect(areNew, 'a container goes on with the old file').toEqual([isSwapped, false, isSwapped])
+  expect(areNew, 'a container goes on with the old file').toEqual([isSwapped, false, isSwapped, false])
   expect(statSync(at('new')).mode).toBe(statSync(at('fresh')).mode)
   expect(readdirSync(dir).sort().join(' ')).toBe(
-    'compose.dev.yml dangling fresh link new other-twin real run.sh twin web',
+    'dangling docker-compose.local.yml fresh link new other-twin real run.sh twin web',
   )
   expect(readdirSync(at('web')).sort()).toEqual(['nginx.conf', 'repository'])
 }

@@ -140,6 +140,12 @@ describe.skipIf(!sshAvailable)('commands on an SSH host', () => {
     await expect.poll(() => small.log()).toContain('no more sessions')
     shell.kill()
     expect((await result).stdout).toBe('room\n')
+
+    const file = join(tempDir(), 'go')
+    writeFileSync(file, '')
+    const waiting = manager.exec(`until [ -s ${file} ]; do sleep 0.05; done; echo saved`, null, 0, plain)
+    await manager.sftpWriteFile(file, Buffer.from('beside the command'))
+    expect((await waiting).stdout).toBe('saved\n')
     await manager.disconnect()
   })
 })

@@ -36,7 +36,7 @@ test('conflicts and the user’s uncommitted work are written only by their own 
   expect(errors).toEqual([{ repoPath: 'two', code: 'CONFLICT', error: '多路 worktree 同时修改（A vs B）' }])
   expect(['one', 'two', 'mine'].map((path) => textOf(root, path))).toEqual(['B', '2', 'A'])
   rmSync(join(backupDir!, 'files/one'))
-  expect(restoreApplyBackup(root, backupDir)).toMatchObject({
+  expect(await restoreApplyBackup(root, backupDir)).toMatchObject({
     ok: false,
     errors: [{ repoPath: 'one', error: '备份副本缺失' }],
   })
@@ -74,7 +74,7 @@ test('a file that the user saves while the changes are being written is his', as
   write('saved', 'older')
   const { ok, backupDir } = await applyRunWorktreeChanges(root, 'r', { allowOverwriteMainDirty: true }, saveMeanwhile)
   expect([ok, textOf(root, 'saved')]).toEqual([true, 'A\n'])
-  restoreApplyBackup(root, backupDir)
+  await restoreApplyBackup(root, backupDir)
   expect(['new', 'saved', 'other'].map((path) => textOf(root, path))).toEqual(['mine', 'mine', 'o'])
 })
 
@@ -89,7 +89,7 @@ test('a restore brings back every byte, also of a manifest.json and where files 
   expect([ok, textOf(root, 'file/x'), textOf(root, 'folder')]).toEqual([true, 'x\n', 'y\n'])
   expect([lookAtFolder(root).link, statSync(join(root, 'secret')).mode & 0o777]).toEqual(['-> /etc/passwd', 0o600])
   for (const _twice of [1, 2]) {
-    expect(restoreApplyBackup(root, backupDir)).toMatchObject({ ok: true })
+    expect(await restoreApplyBackup(root, backupDir)).toMatchObject({ ok: true })
     expect(userFiles(root)).toEqual(before)
   }
 })
@@ -112,7 +112,7 @@ test('no folder of the user’s is replaced or deleted, and nothing is written t
     ['gone', 'notes', 'out/file'].map((path) => `APPLY_FAILED ${path}`),
   )
   runScript(root, 'rm later; mkdir later; echo mine > later/x')
-  restoreApplyBackup(root, backupDir)
+  await restoreApplyBackup(root, backupDir)
   expect(['gone/x', 'notes/x', 'later/x'].map((path) => textOf(root, path))).toEqual(Array(3).fill('mine\n'))
   expect(lookAtFolder(outside)).toEqual({})
 })
@@ -122,9 +122,9 @@ test('what the user wrote after the apply is kept in a backup of its own', async
   await workIn(root, 'r', 'A', 'echo A | tee old > new')
   const { backupDir } = await applyRunWorktreeChanges(root, 'r')
   write('new', 'edited since')
-  const { setAside } = restoreApplyBackup(root, backupDir)
+  const { setAside } = await restoreApplyBackup(root, backupDir)
   expect([setAside?.paths, existsSync(join(root, 'new')), textOf(root, 'old')]).toEqual([['new'], false, 'before'])
-  restoreApplyBackup(root, setAside?.backupDir)
+  await restoreApplyBackup(root, setAside?.backupDir)
   expect(textOf(root, 'new')).toBe('edited since')
 })
 
@@ -141,7 +141,7 @@ test('after an apply that came only halfway, the next one leads back to what the
   write('new', 'edited since')
   const { ok, backupDir } = await applyRunWorktreeChanges(root, 'r', { ...options, paths: ['mine', 'new', 'late'] })
   expect([ok, textOf(root, 'new')]).toEqual([true, 'A\n'])
-  expect(restoreApplyBackup(root, backupDir)).toMatchObject({ ok: true })
+  expect(await restoreApplyBackup(root, backupDir)).toMatchObject({ ok: true })
   expect(['mine', 'gone', 'new'].map((path) => textOf(root, path))).toEqual(['edited', 'g', 'edited since'])
   expect(await previewRunWorktreeChanges(root, 'r')).not.toHaveProperty('applied')
 })
@@ -157,16 +157,16 @@ test('a plan that is reviewed again on another branch brings none of the first b
   expect((await applyRunWorktreeChanges(root, 'r')).appliedChanges).toMatchObject([{ repoPath: 'new' }])
 })
 
-test('a restore takes only the workspace’s own backups, and only paths inside it', () => {
+test('a restore takes only the workspace’s own backups, and only paths inside it', async () => {
   const folder = tempDir()
   const { root } = gitRepo({ a: 'a' }, join(folder, 'repo'))
   writeFileSync(join(folder, 'beside'), 'kept')
   const paths = ['../beside', join(folder, 'beside'), '.git/HEAD', '']
   const manifest = JSON.stringify({ entries: paths.map((repoPath) => ({ repoPath, existed: false })) })
   writeFiles(folder, { 'foreign/manifest.json': manifest, 'repo/.zolvar/backup/r/forged/manifest.json': manifest })
-  expect(restoreApplyBackup(root, join(folder, 'foreign')).error).toBe('不是这个工作空间的备份目录')
-  expect(restoreApplyBackup(root, ' ').error).toBe('备份目录不存在')
-  expect(restoreApplyBackup(root, join(root, '.zolvar/backup/r/forged'))).toMatchObject({
+  expect((await restoreApplyBackup(root, join(folder, 'foreign'))).error).toBe('不是这个工作空间的备份目录')
+  expect((await restoreApplyBackup(root, ' ')).error).toBe('备份目录不存在')
+  expect(await restoreApplyBackup(root, join(root, '.zolvar/backup/r/forged'))).toMatchObject({
     restored: [],
     errors: { length: 4 },
   })

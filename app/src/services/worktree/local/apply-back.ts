@@ -1,6 +1,7 @@
 // Writes chosen changes of a run into the main checkout, file by file, each after its backup.
 import { codedError } from '../../../foundation/base/coded-error.ts'
 import { codeOf, messageOf } from '../../../foundation/base/unknown-value.ts'
+import { mountedAmong } from '../../files/compose-mounts.ts'
 import type { WorktreeChange } from '../run-changes.ts'
 import { type ApplyBackupEntry, openBackup } from './apply-backup.ts'
 import { copyFileKeepingMode, isFolder, removeFile, sha256Of, stateOf } from './checkout-files.ts'
@@ -80,7 +81,12 @@ function sha256After(root: string, change: WorktreeChange): string | null {
 }
 
 /** Without a pause, so that nothing of ours changes a file between its backup and its write. The user still may. */
-function writeChanges(root: string, runId: string, changes: WorktreeChange[], options: ApplyOptions) {
+function writeChanges(
+  root: string,
+  runId: string,
+  { changes, mounted }: { changes: WorktreeChange[]; mounted: Set<string> },
+  options: ApplyOptions,
+) {
   const { isOfTurn = false, allowOverwriteMainDirty } = options
   const backup = openBackup(root, runId, { canTakeBack: !isOfTurn })
   const entries = new Map<string, ApplyBackupEntry>()
@@ -122,7 +128,8 @@ function writeChanges(root: string, runId: string, changes: WorktreeChange[], op
   const actions = tryEach(prepared, (change) => {
     const { repoPath, sha256, entry } = change
     const lastLook = () => saveAgainIfChanged(change, entry)
-    if (sha256) copyFileKeepingMode(sourceOf(change), { root, repoPath }, lastLook)
+    if (sha256)
+      copyFileKeepingMode(sourceOf(change), { root, repoPath }, { lastLook, isMounted: mounted.has(repoPath) })
     else {
       lastLook()
       removeFile({ root, repoPath })
@@ -165,8 +172,13 @@ export function applyRunWorktreeChanges(
     }
 
     const allowed = chosen.filter((change) => !objectionTo(change, options))
+    const mounted = await mountedAmong(repoPath, pathsOf(allowed))
     const onWritten = await watchWrites?.(pathsOf(allowed))
-    const { actions, backupDir, errors: failures } = writeChanges(repoPath, runId, allowed, options)
+    const {
+      actions,
+      backupDir,
+      errors: failures,
+    } = writeChanges(repoPath, runId, { changes: allowed, mounted }, options)
     onWritten?.(pathsOf(actions))
     const errors = [...chosen.flatMap((change) => objectionTo(change, options) ?? []), ...failures]
     return {

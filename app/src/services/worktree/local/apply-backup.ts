@@ -9,6 +9,7 @@ import { fileStamp } from '../../../foundation/base/file-stamp.ts'
 import { fieldsOf, listOf, messageOf, textOf } from '../../../foundation/base/unknown-value.ts'
 import { UNDO_DIR } from '../../../foundation/home/user-data-dir.ts'
 import { BACKUP_DIR } from '../../../foundation/workspace/own-folder.ts'
+import { mountedAmong } from '../../files/compose-mounts.ts'
 import { OWNER_ONLY } from '../../undo/undo-disk.ts'
 import { type CheckoutFile, copyFile, isFile, removeFile, sha256Of } from './checkout-files.ts'
 import { realPathOf } from './run-folders.ts'
@@ -151,7 +152,11 @@ export async function keepSecondCopy(userDataPath: string, backupDir: string) {
 }
 
 /** May be repeated. What the user has written since the apply goes into a backup of its own first. */
-export function restoreApplyBackup(root: string, givenDir?: string | null, userDataPath = ''): RestoredBackup {
+export async function restoreApplyBackup(
+  root: string,
+  givenDir?: string | null,
+  userDataPath = '',
+): Promise<RestoredBackup> {
   const given = givenDir?.trim() ?? ''
   const placeOf = (path: string) => (existsSync(given) ? path : secondCopyOf(userDataPath, path))
   const backupDir = placeOf(given)
@@ -165,6 +170,10 @@ export function restoreApplyBackup(root: string, givenDir?: string | null, userD
     return refused(`备份清单不可读: ${messageOf(error)}`)
   }
 
+  const mounted = await mountedAmong(
+    root,
+    manifest.entries.map(({ repoPath }) => repoPath),
+  )
   const aside = openBackup(root, basename(runFolder))
   const later: ApplyBackupEntry[] = []
 
@@ -176,7 +185,7 @@ export function restoreApplyBackup(root: string, givenDir?: string | null, userD
       later.push({ ...aside.save(repoPath), written: sha256 })
       aside.writeManifest(later)
     }
-    if (existed) copyFile(saved, file)
+    if (existed) copyFile(saved, file, { isMounted: mounted.has(repoPath) })
     else removeFile(file)
   }
 

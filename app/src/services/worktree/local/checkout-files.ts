@@ -16,7 +16,6 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { replaceFile } from '../../../foundation/base/atomic-file.ts'
-import { mayBeMounted } from '../../files/compose-mounts.ts'
 import { fileStateOf, overwrite } from '../../files/file-replace.ts'
 import { exactGitRelPath } from '../../git/git-target.ts'
 import { foldersAbove, PERMISSION_BITS } from '../../undo/undo-disk.ts'
@@ -90,12 +89,18 @@ function makeRoom(file: CheckoutFile) {
   removeEmptyFolders(pathOf(file))
 }
 
-/** In one step, with the permissions of the source. `lastLook` may still refuse it. */
-export function copyFile(from: CheckoutFile, to: CheckoutFile, lastLook = () => {}) {
+interface Copying {
+  /** May still refuse it. */
+  lastLook?(): void
+  /** A container may have mounted the file there. */
+  isMounted?: boolean
+}
+
+/** In one step, with the permissions of the source. */
+export function copyFile(from: CheckoutFile, to: CheckoutFile, { lastLook = () => {}, isMounted }: Copying = {}) {
   const [source, destination] = [pathOf(from), pathOf(to)]
   makeRoom(to)
-  if (statOf(from)?.isFile() && statOf(to)?.isFile() && mayBeMounted(destination))
-    return copyOver(source, destination, lastLook)
+  if (isMounted && statOf(from)?.isFile() && statOf(to)?.isFile()) return copyOver(source, destination, lastLook)
   replaceFile(destination, (temporary) => {
     if (statOf(from)?.isSymbolicLink()) symlinkSync(readlinkSync(source, 'buffer'), temporary)
     else copyFileSync(source, temporary)
@@ -123,10 +128,10 @@ function copyOver(source: string, destination: string, lastLook: () => void) {
 }
 
 /** Of permissions git knows only whether a file may be run: the others stay as the user has set them. */
-export function copyFileKeepingMode(from: CheckoutFile, to: CheckoutFile, lastLook: () => void) {
+export function copyFileKeepingMode(from: CheckoutFile, to: CheckoutFile, copying: Copying) {
   const [source, old] = [statOf(from), statOf(to)]
   const newFolders = foldersAbove(to.repoPath).filter((folder) => !lookAt(join(to.root, folder)))
-  copyFile(from, to, lastLook)
+  copyFile(from, to, copying)
   // What lies in a closed folder may be open itself. The owner goes on writing there.
   for (const folder of newFolders) {
     const [path, { mode }] = [join(to.root, folder), lstatSync(join(from.root, folder))]
