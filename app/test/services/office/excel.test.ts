@@ -259,7 +259,7 @@ test('a change touches its cells and what is calculated from them', () => {
     '改.json': JSON.stringify({
       D2: 0.5,
       'E2:E3': { value: '=B{row}*2', like: 'B2' },
-      '销售!B3': 1200,
+      '销售!B3': '1200',
       A6: [
         ['备注', '=B4*2'],
         ["'007", '2026-03-01'],

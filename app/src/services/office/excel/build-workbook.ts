@@ -8,8 +8,9 @@ import { refuse } from '../format.ts'
 import { isChineseText, textWidth } from '../text-width.ts'
 import { displayNumber, FORMATS, formatOf, isIdentifier, isNumberFormat } from './cell-text.ts'
 import { checkSheets } from './changes.ts'
-import { amountIn, type Cell, readEntry } from './entry.ts'
+import { amountIn, isFormula, readEntry } from './entry.ts'
 import { calculate } from './formula.ts'
+import { summedBy } from './references.ts'
 import { type Column, type Sheet, TOTALS } from './sheet-sources.ts'
 
 const MAX_SHEET_NAME_CHARS = 31
@@ -81,34 +82,23 @@ function addHighlights(sheet: Worksheet, { header, highlight = {} }: Column, fir
 /** In such a column clause 1.10 comes after 1.9. */
 const NUMBERED = /[编序型款项条]号$|条款$|章节$|版本$|^(no|wbs|version)\b/i
 
-const SUM = /^=(?:SUM|AVERAGE|MAX|MIN|SUBTOTAL)\((?:\d+,)?\$?([A-Z]+)\$?(\d+):\$?\1\$?(\d+)\)/i
-
-/** The rows of a column that formulas within it add up, each from the first to the last. */
-const rowsSummed = (letter: string, cells: Cell[]): [number, number][] =>
-  cells.flatMap((cell) => {
-    const [, column, first, last] = SUM.exec(String(cell)) ?? []
-    return column?.toUpperCase() === letter ? [[Number(first), Number(last)]] : []
-  })
-
 function fillSheet(sheet: Worksheet, { columns, rows, formats }: Sheet) {
   const names = sheet.workbook.worksheets.map(({ name }) => name)
   if (columns.length) sheet.addRow(columns.map(({ header }) => header))
   const first = sheet.rowCount + 1
   const width = rows.reduce((most, row) => Math.max(most, row.length), columns.length)
+  const isSummedUp = summedBy(rows.flat().filter(isFormula))
   for (let at = 0; at < width; at++) {
     const column = columns[at] ?? { header: '' }
     const letter = encodeCol(at)
     const format = column.format && formatOf(column.format)
     const cells = rows.map((row) => row[at] ?? column.formula ?? null)
-    const sums = rowsSummed(letter, cells)
-    if (column.total && column.total !== 'count') sums.push([first, first + rows.length - 1])
-    const isSummed = (row: number) => sums.some(([start, end]) => row >= start && row <= end)
-    const written = cells.map((cell, index) =>
-      isNumberFormat(format ?? '') || isSummed(first + index) ? amountIn(cell) : cell,
-    )
+    const hasTotal = column.total && column.total !== 'count'
+    const summed = cells.map((_, index) => hasTotal || isSummedUp(letter, first + index))
+    const written = cells.map((cell, index) => (summed[index] || isNumberFormat(format ?? '') ? amountIn(cell) : cell))
     const isNumbered = !format && NUMBERED.test(column.header)
     const isText =
-      !sums.length &&
+      !summed.includes(true) &&
       (format === FORMATS.text ||
         written.some(
           (value) => typeof value === 'string' && (isIdentifier(value) || (isNumbered && /^\d+\.\d+$/.test(value))),
@@ -121,7 +111,7 @@ function fillSheet(sheet: Worksheet, { columns, rows, formats }: Sheet) {
       const place = `${sheet.name}!${letter}${number}`
       const entry = readEntry(filled, isTextCell, place)
       if (entry.formula) checkSheets(String(filled), names)
-      if (typeof entry.value === 'string' && /\d/.test(entry.value) && isSummed(number))
+      if (typeof entry.value === 'string' && /\d/.test(entry.value) && summed[index])
         refuse(`${place} 的「${entry.value}」是文字，合计时不算：写成数字，单位写进表头或 format`)
       const cell = sheet.getCell(number, at + 1)
       cell.value = entry.formula ? { formula: entry.formula } : entry.value
@@ -136,12 +126,16 @@ function fillSheet(sheet: Worksheet, { columns, rows, formats }: Sheet) {
     const total = sheet.getCell(first + rows.length, at + 1)
     total.value = { formula: `SUBTOTAL(${TOTALS[column.total]},${range})` }
     const look = format ?? textOf(sheet.getCell(first, at + 1).numFmt)
-    if (column.total !== 'count' && (format || SSF.is_date(look))) total.numFmt = look.replace(/^h+/, '[h]') // beyond a day
+    if (hasTotal && (format || SSF.is_date(look))) total.numFmt = look.replace(/^h+/, '[h]') // beyond a day
   }
-  const label = columns.findIndex(({ total }) => !total)
-  if (!rows.length || columns.every(({ total }) => !total) || label < 0) return
+}
+
+/** Below the rows, where a column has no total of its own. */
+function labelTotals(sheet: Worksheet, { columns, rows }: Sheet) {
+  const at = columns.findIndex(({ total }) => !total)
+  if (!rows.length || at < 0 || columns.every(({ total }) => !total)) return
   const headers = columns.map(({ header }) => header).join('')
-  sheet.getCell(first + rows.length, label + 1).value = isChineseText(headers) ? '合计' : 'Total'
+  sheet.getCell(rows.length + 2, at + 1).value = isChineseText(headers) ? '合计' : 'Total'
 }
 
 const valueIn = (cell: BookCell) => (cell.formula ? cell.result : cell.value)
@@ -274,7 +268,10 @@ export async function buildWorkbook(sources: Sheet[]): Promise<Uint8Array> {
   book.calcProperties = { fullCalcOnLoad: true }
   book.defaultFont = { name: FONT, size: 11 }
   const sheets = sources.map((source) => ({ source, sheet: book.addWorksheet(sheetNameOf(source.name, book)) }))
-  for (const { source, sheet } of sheets) fillSheet(sheet, source)
+  for (const { source, sheet } of sheets) {
+    fillSheet(sheet, source)
+    labelTotals(sheet, source)
+  }
   calculate(book)
   for (const { source, sheet } of sheets) {
     styleCells(sheet, source)

@@ -15,10 +15,11 @@ import { mainPartOf, openPart, relationsOf } from '../xml.ts'
 import { type CellStyles, openStyles } from './cell-styles.ts'
 import { DAYS_TO_1904 } from './cell-text.ts'
 import { type Change, cellsFrom, type Insertion, readChanges } from './changes.ts'
-import { amountIn, readEntry } from './entry.ts'
+import { amountIn, isFormula, readEntry } from './entry.ts'
 import { insertRows } from './insert-rows.ts'
 import { askForCalculation, sheetParts, updateResults } from './recalculate.ts'
-import { cellsIn, cellXml, putCells, writeOutShared } from './sheet-xml.ts'
+import { summedBy } from './references.ts'
+import { cellsIn, cellXml, formulaIn, putCells, writeOutShared } from './sheet-xml.ts'
 
 function checkMerged(xml: string, sheet: string, changes: Change[]) {
   for (const [, range = ''] of xml.matchAll(/<(?:\w+:)?mergeCell\b[^>]*\bref="([^"]+)"/g)) {
@@ -50,11 +51,15 @@ function changeSheet(xml: string, sheet: string, changes: Change[], styles: Cell
   if (cells.has('')) refuse('这个文件的单元格没有地址，改不了。请用户用 Excel 或 WPS 打开后另存一份')
   const looks = new Map([...cells].map(([address, { style }]) => [address, style]))
   const [, prefix = ''] = /<((?:\w+:)?)sheetData\b/.exec(xml) ?? []
+  const isSummed = summedBy([
+    ...[...cells.values()].map((cell) => formulaIn(cell) ?? ''),
+    ...changes.map(({ value }) => value).filter(isFormula),
+  ])
   const written = changes.map(({ address, value: given, like }) => {
     const { r: row, c: column } = utils.decode_cell(address)
     const above = utils.encode_cell({ r: Math.max(0, row - 1), c: column })
     const look = (like ? cells.get(like.toUpperCase())?.style : looks.get(address)) ?? looks.get(above) ?? '0'
-    const entered = styles.isNumber(look) ? amountIn(given) : given
+    const entered = styles.isNumber(look) || isSummed(utils.encode_col(column), row + 1) ? amountIn(given) : given
     const { value, formula, format = '' } = readEntry(entered, styles.isText(look), `${sheet}!${address}`)
     const style = styles.withFormat(look, format)
     looks.set(address, style)

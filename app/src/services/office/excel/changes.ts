@@ -2,7 +2,7 @@
 import { utils } from '@e965/xlsx'
 import { isRecord, textOf } from '../../../foundation/base/unknown-value.ts'
 import { type Input, readJson, refuse } from '../format.ts'
-import { type Cell, readCell } from './entry.ts'
+import { type Cell, isFormula, readCell } from './entry.ts'
 
 export interface Change {
   sheet: string
@@ -50,7 +50,7 @@ export function readChanges(source: Input, sheets: string[]): (Change | Insertio
     if (!isRows && (Array.isArray(value) || !column)) refuse(`「${key}」要给出几行：[["…", 5], ["…", 6]]`)
     const written = isRows ? (value as unknown[][]) : Array.from({ length: count }, () => [value])
     const rows = written.map((cells) => cells.map((cell) => readCell(cell, `「${key}」`)))
-    for (const cell of rows.flat()) if (typeof cell === 'string' && cell.startsWith('=')) checkSheets(cell, sheets)
+    for (const cell of rows.flat()) if (isFormula(cell)) checkSheets(cell, sheets)
     if (!column) return [{ sheet, row: Number(row), rows }]
     return cellsFrom(sheet, utils.decode_cell(column.toUpperCase() + row), rows, textOf(like) || undefined)
   })

@@ -23,6 +23,8 @@ export function readCell(value: unknown, place: string): Cell {
     : refuse(`${place}里有不是文本、数字的内容：${JSON.stringify(value)}`)
 }
 
+export const isFormula = (cell: Cell): cell is string => typeof cell === 'string' && cell.startsWith('=')
+
 /** Digits in quotes, where numbers belong: an amount, unless a number would lose some of them. */
 export const amountIn = (cell: Cell): Cell =>
   typeof cell === 'string' && /^'?(0|[1-9]\d{0,14})$/.test(cell) ? Number(cell.replace("'", '')) : cell
@@ -40,7 +42,7 @@ export function readEntry(cell: Cell, isText: boolean, place: string): Entry {
   if (cell === '') return { value: null } // a text in the way of sums
   if (typeof cell !== 'string') return { value: isText && cell !== null ? String(cell) : cell }
   if (cell.startsWith("'")) return { value: cell.slice(1) }
-  if (cell.startsWith('='))
+  if (isFormula(cell))
     return {
       value: null,
       formula: storedFormula(cell, place),

@@ -32,3 +32,15 @@ export const moveFormula = (formula: string, down: number, across: number): stri
         })
       : whole,
   )
+
+const SUM = /\b(?:SUM|AVERAGE|MAX|MIN|SUBTOTAL)\((?:\d+,)?\$?([A-Z]+)\$?(\d+):\$?\1\$?(\d+)\)/i
+
+/** Tells of each cell in a sheet whether these formulas add it up with others of its column. */
+export function summedBy(formulas: string[]): (column: string, row: number) => boolean {
+  const sums = formulas.flatMap((formula) => {
+    const [, column, first, last] = SUM.exec(formula) ?? []
+    return column ? [{ column: column.toUpperCase(), first: Number(first), last: Number(last) }] : []
+  })
+  const columns = Map.groupBy(sums, ({ column }) => column)
+  return (column, row) => !!columns.get(column)?.some(({ first, last }) => row >= first && row <= last)
+}
