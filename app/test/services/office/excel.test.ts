@@ -96,6 +96,7 @@ test('formulas and formats show what Excel shows', () => {
     '=TEXT(INT(FIXED(100500.56)),"[DBNum2]G/通用格式元")&TEXT(56,"[dbnum2]0角0分")': '壹拾万零伍佰元伍角陆分',
     '=TEXT(A2,"[DBNum1]yyyy年m月d日")': '二〇二六年一月三十一日',
     '=SUM(B3,C2,C3)+MAX(B3,C2)*100+MIN(B3,C2)*1000': '5513',
+    '=+B3': '东方公司',
     '=IFERROR(B3+C2,"错")&IFERROR(SUM(C2,1/0),"误")': '错误',
   }
   const rows = [

@@ -113,9 +113,10 @@ export function sumColumns(rows: SumRow[]): Map<number, ColumnSum> {
 
   /** The columns in which a row is the sum of those above it, from the start and in the reading that explain the most. */
   function explain({ numbers, isCalledTotal }: SumRow) {
-    const cells = [...numbers]
-      .map(([at, number]) => ({ number, column: columns.get(at)! }))
-      .filter(({ number, column }) => number && (isCalledTotal || number - 1 !== column.last)) // 3 comes after 1 and 2
+    const cells = [...numbers].flatMap(([at, number]) => (number ? [{ number, column: columns.get(at)! }] : []))
+    // One row may happen to equal the one above, and 3 comes after 1 and 2.
+    const isChance = ({ number, column }: (typeof cells)[0]) =>
+      !isCalledTotal && (number === column.last || number - 1 === column.last)
     const last = starts.at(-1)!
     // Behind a total comes that of several groups, or a row that happens to equal it.
     const groups = !isNew(last) ? [last] : starts.slice(0, last.isBehindTotal ? -2 : -1)
@@ -125,11 +126,11 @@ export function sumColumns(rows: SumRow[]): Map<number, ColumnSum> {
       for (const start of starts.toReversed()) {
         if (!isCalledTotal && !(reading === 'items' ? groups.includes(start) : reading === 'all' && isOpen(start)))
           continue
-        const sums = cells.map(({ number, column }) => ({ number, column, sum: since(start, column, reading) }))
-        const found = sums.filter(({ number, sum }) => isClose(number, sum))
+        const found = cells.filter(({ number, column }) => isClose(number, since(start, column, reading)))
         const isMeant =
           (isCalledTotal && reading === 'items') ||
-          (found.length * 2 > cells.length && found.some(({ sum }) => sum.terms > 1))
+          (found.length * 2 > cells.length &&
+            found.some((cell) => since(start, cell.column, reading).terms > 1 && !isChance(cell)))
         if (isMeant && found.length > (best?.found.length ?? 0))
           best = { start, reading, found: found.map(({ column }) => column) }
       }

@@ -48,7 +48,13 @@ const RANGE = /[A-Z]+\$?(\d*):\$?[A-Z]+\$?(\d*)/g
 export function calculate(book: WorkbookLike): boolean {
   const formulas = new Set<string>()
   for (const sheet of book.worksheets)
-    sheet.eachRow((row) => row.eachCell(({ formula }) => void (formula && formulas.add(formula))))
+    sheet.eachRow((row) =>
+      row.eachCell((cell) => {
+        // The engine takes the plus of =+A1 for a sum, also before a text.
+        if (cell.formula?.startsWith('+')) cell.value = { formula: cell.formula.slice(1) }
+        if (cell.formula) formulas.add(cell.formula)
+      }),
+    )
   const rowCount = Math.max(...book.worksheets.map(({ dimensions }) => dimensions?.bottom ?? 0))
   const lookedAt = [...formulas]
     .flatMap((formula) => [...formula.matchAll(RANGE)])

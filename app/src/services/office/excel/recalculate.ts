@@ -21,7 +21,7 @@ export function sheetParts(parts: Parts, book: string): Map<string, string> {
 }
 
 /** What the engine says of a formula that it doesn't understand. */
-const UNKNOWN = /^#(NAME\?|REF!|CALC!)$/
+const UNKNOWN = /^#(NAME\?|REF!|CALC!|SPILL!)$/
 
 /** Of the formulas in a file, by `Sheet!A1`. Null where the engine can't tell. */
 async function resultsOf(bytes: Uint8Array): Promise<Map<string, Cell> | null> {

@@ -5,7 +5,8 @@ import { readCellText } from './cell-text.ts'
 import { type SumRow, sumColumns } from './column-sums.ts'
 import type { Place } from './table-file.ts'
 
-const TOTAL = /^(合计|总计|小计|共计|((sub|grand)-?)?total)|(合计|总计|小计|共计|累计|汇总|total)[^\p{L}]*$/iu
+const TOTAL =
+  /^(合计|总计|小计|共计|平均|average|((sub|grand)-?)?total)|(合计|总计|小计|共计|累计|汇总|total)[^\p{L}]*$/iu
 const isCalledTotal = ({ cell }: Place) => TOTAL.test(textOf(cell.v).replace(/\s|(?<=.)[（(:：].*/gs, ''))
 
 /** Many totals have no name, but each is calculated from its own column. */
@@ -47,9 +48,9 @@ function readRows(rows: Place[][], isText: boolean) {
     const cells = places.map((place) => ({ place, number: numberIn(place, isText) }))
     const numbered = cells.flatMap(({ place, number }) => (number === undefined ? [] : [{ place, number }]))
     const isTitled = numbered.filter(({ place }) => titled.has(place.column)).length * 2 > numbered.length
-    const numbers = isFirst && !isTitled ? numbered.map(({ number }) => number) : []
-    const isHeading = countUp(numbers)
-    const mayBeHeading = numbers.length > 0 && numbers.every(isYear) // or the first amount of a list without one
+    const numbers = isFirst ? numbered.map(({ number }) => number) : []
+    const isHeading = countUp(numbers) && (!isTitled || isYear(numbers[0]!))
+    const mayBeHeading = !isTitled && numbers.length > 0 && numbers.every(isYear) // or the first amount of a list without one
     for (const { place, number } of cells) {
       if (!isHeading && !mayBeHeading && (number !== undefined || place.cell.t !== 's')) continue
       titled.add(place.column)
