@@ -50,8 +50,8 @@ export function openStyles(parts: Parts, name: string | undefined) {
     withFormat(style: string, format = ''): string {
       const wanted = BUILT_IN[format]
       const current = formatOf(style)
-      const isFitting = isDate(current) && isTime(current) === isTime(wanted ?? current)
-      if (!wanted || isFitting || (current !== GENERAL && !isDate(wanted))) return style
+      if (!wanted || (isDate(wanted) ? isDate(current) && isTime(current) === isTime(wanted) : current !== GENERAL))
+        return style
       const key = `${style} ${wanted}`
       if (!made.has(key)) {
         const copy = (styles[Number(style)] ?? styles[0]!).cloneNode(true) as Element
