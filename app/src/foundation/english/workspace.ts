@@ -167,6 +167,8 @@ export const WORKSPACE_PHRASES: Phrases = {
   '找不到这一轮所在的文件夹 {}。请把它放回原处或重新挂载；如果它已被删除，请先建一个同名的空文件夹':
     'The folder {} in which this turn worked is missing. Put it back or mount it again; if it was deleted, make an empty folder of that name first',
   不能撤回工作区目录本身: 'The workspace folder itself can’t be taken back',
+  '这个文件的编码是 {}，存不了这些字符，没有写入：{}':
+    'This file is in {}, which has no such characters, so it was left alone: {}',
   '文件正被别的程序改写，没有覆盖它：{}': 'Another program is writing this file, so it was left alone: {}',
   'git 脚本失败': 'Git failed',
   '拿不到该回合的工作区根，无法按回合开始树撤回': 'The turn’s workspace is unknown, so git can’t restore its files',

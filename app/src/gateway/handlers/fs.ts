@@ -20,9 +20,12 @@ import {
   decodeWriteData,
   type ExactContent,
   encodeExactly,
+  encodingToKeep,
+  type FileText,
   inOwnEncoding,
   noteOnEncoding,
   noteOnMark,
+  textOfFile,
 } from '../../services/files/file-content.ts'
 import { fileKeyHere, fileKeyOnHost, inFileOrder } from '../../services/files/file-order.ts'
 import { fileState, fileStateOf, replaceFileContent, whileFileIsQuiet } from '../../services/files/file-replace.ts'
@@ -35,6 +38,8 @@ import {
 } from '../../services/files/fs-edit.ts'
 import {
   assertUserTextSeen,
+  encodingAsked,
+  noteEncodingAsked,
   noteStateEdited,
   noteStateKnown,
   noteStateRead,
@@ -83,8 +88,9 @@ export interface WriteParams {
   /** The turn whose record gets what stood in the file before. */
   undoSessionId?: string
   undoTurnId?: string
-  /** The file's text, when the caller has just read it, and its `fileState` before that. */
+  /** The file's text, when the caller has just read it, its encoding, and its `fileState` before that. */
   undoBeforeText?: string
+  encodingRead?: string
   stateRead?: string
 }
 
@@ -92,10 +98,18 @@ export interface LocalWriteResult {
   ok: true
   path: string
   diff: WriteDiffSummary | null
+  /** What the agent must know of it. */
+  about?: string
 }
 
 /** With the texts, which the transport's own answer lacks: without them nobody could see what was changed. */
-type HostWriteResult = Omit<RemoteWriteResult, 'diff'> & Pick<LocalWriteResult, 'diff'>
+type HostWriteResult = Omit<RemoteWriteResult, 'diff'> & Pick<LocalWriteResult, 'diff' | 'about'>
+
+/** What a write replaces: exact for undo, and as the agent reads it. */
+interface OldContent extends ExactContent {
+  /** Null for bytes, and for what can't be read. */
+  file: FileText | null
+}
 
 type EditParams = EditArgs & Pick<WriteParams, 'undoSessionId' | 'undoTurnId'>
 
@@ -134,6 +148,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     const noteSeen = (fileKey: string, state: string, { data, truncated }: FileReadResult) => {
       const isQuoted = shownChars !== undefined
       const isCut = isQuoted && (truncated || data.length > shownChars)
+      if (!isCallByUser() && encoding !== 'base64') noteEncodingAsked(callSession(), fileKey, encoding)
       if (state && !isCallByUser() && !bySubagent && !isCut) noteStateRead(callSession(), fileKey, state, isQuoted)
     }
     try {
@@ -246,7 +261,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     // First the sandbox: a folder that the user approves becomes one of the roots.
     await askAboutAgent(absPath, question)
     const path = assertAllowedPath(absPath, isCallByUser() ? readRootsForCall() : writeRootsForCall())
-    const { before, place } = await inOrder(
+    const { before, place, written } = await inOrder(
       () => fileKeyHere(path),
       () => (params.undoBeforeText === undefined ? whileFileIsQuiet(readAndWrite) : readAndWrite()),
     )
@@ -257,20 +272,21 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
       // A command that has only moved the user's file has not made it.
       const madeAt = info?.size ? Math.max(info.birthtimeMs, info.mtimeMs) : undefined
       assertUserTextKept(key, path, params, state, madeAt)
-      const before = await contentBefore(params, () => readHere(path))
-      if (encoding !== 'base64' && !isCallByUser()) assertTextWasReadable(before, data, path)
+      const before = await contentBefore(params, key, () => readHere(path))
+      if (encoding !== 'base64' && !isCallByUser()) assertTextWasReadable(before?.file, data, path)
       assertNoneLost(path, params, before)
+      const written = decodeWriteData(data, storedIn(params, before))
       if (!before) await deps.makeFolder(dirname(path))
       const place = await deps.locateUndoWrite(params, path, false)
-      await replaceFileContent(path, decodeWriteData(data, encoding), params.stateRead ?? state)
+      await replaceFileContent(path, written, params.stateRead ?? state)
       noteWritten(key, params, fileState(path), params.stateRead ?? state)
-      return { before, place }
+      return { before, place, written }
     }
 
     const cwd = cwdForCall()
     const indexRoot = !target.explicitLocal && cwd ? resolve(cwd) : undefined
     refreshDiagnosticsHere(path, indexRoot)
-    captureUndo(params, before, place)
+    captureUndo(params, before, place, written)
     const isText = encoding !== 'base64'
     if (isText) {
       ctx.graphIncremental?.notifyFileSaved(path, indexRoot)
@@ -278,7 +294,8 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     }
     // The summary carries the former text.
     const isShown = isText && !isCredentialFile(path, ctx.userDataPath)
-    return { ok: true as const, path, diff: isShown ? summarizeLineDiff(textOf(before) ?? null, data) : null }
+    const diff = isShown ? summarizeLineDiff(textOf(before) ?? null, data) : null
+    return { ok: true as const, path, diff, ...aboutWritten(path, params, before) }
   }
 
   async function writeOnHost(
@@ -292,33 +309,35 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     const isText = encoding !== 'base64'
     const absPath = remote.resolve(filePath)
     await askAboutAgent(absPath, { ...question, remote: true })
-    const { before, known, place, written } = await inOrder(
+    const { before, known, place, written, answer } = await inOrder(
       () => hostFileKey(absPath),
       async () => {
         const key = hostFileKey(absPath)
-        const before = await contentBefore(params, () => readOnHost(remote, filePath))
-        const textBefore = textOf(before)
-        const stateBefore = textBefore ? stateOfText(textBefore) : ''
+        const before = await contentBefore(params, key, () => readOnHost(remote, filePath))
+        const stateBefore = before?.text ? stateOfText(asUtf8(before)) : ''
         assertUserTextKept(key, absPath, params, stateBefore)
-        if (isText && !isCallByUser()) assertTextWasReadable(before, data, absPath)
+        if (isText && !isCallByUser()) assertTextWasReadable(before?.file, data, absPath)
         assertNoneLost(absPath, params, before)
-        const known = isText ? textBefore : before?.text
+        const known = isText ? textOf(before) : before?.text
+        const newEncoding = storedIn(params, before)
+        const written = decodeWriteData(data, newEncoding)
         const place = await deps.locateUndoWrite(params, absPath, true)
-        const written = await onHost(filePath, remote, () => remote.writeFile(filePath, data, encoding, known))
-        noteWritten(key, params, stateOfText(decodeWriteData(data, encoding).toString()), stateBefore)
-        return { before, known, place, written }
+        const answer = await onHost(filePath, remote, () => remote.writeFile(filePath, data, newEncoding, known))
+        noteWritten(key, params, stateOfText(written.toString()), stateBefore)
+        return { before, known, place, written, answer }
       },
     )
 
-    const path = written.path || filePath
+    const path = answer.path || filePath
     if (remote.transport === 'sftp')
       notifyRemoteIndexChange(
         { getRemoteAgentInfo: deps.getRemoteAgentInfo, getRemoteAgentClient: ctx.getRemoteAgentClient },
         { filePath: path, encoding: isText ? 'utf8' : 'base64', op: 'write' },
       )
     if (isText) refreshDiagnosticsOnHost(path)
-    captureUndo(params, before, place)
-    return { ...written, diff: isText ? summarizeLineDiff(known ?? null, data) : null }
+    captureUndo(params, before, place, written)
+    const diff = isText ? summarizeLineDiff(known ?? null, data) : null
+    return { ...answer, diff, ...aboutWritten(path, params, before) }
   }
 
   /** From when on a new file may be the work of the turn's commands: never, as long as none has run. */
@@ -340,11 +359,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
   }
 
   /** The agent's new text stands for all of the old one. */
-  function assertNoneLost(
-    path: string,
-    params: WriteParams & { data: string },
-    before: ExactContent | null | undefined,
-  ) {
+  function assertNoneLost(path: string, params: WriteParams & { data: string }, before: OldContent | null | undefined) {
     if (!before || params.encoding === 'base64' || isCallByUser()) return
     if (!isEdit(params)) assertSeenToItsEnd(callSession(), path)
     assertRestWritten(callSession(), path, textOf<never>(before), params.data)
@@ -362,27 +377,41 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
    * can't be read stops the write. Undefined: nobody asks for it.
    */
   async function contentBefore(
-    { encoding, undoBeforeText, undoSessionId, undoTurnId }: WriteParams,
+    { encoding, undoBeforeText, encodingRead = 'utf8', undoSessionId, undoTurnId }: WriteParams,
+    fileKey: string,
     read: () => Promise<Buffer | null>,
-  ): Promise<ExactContent | null | undefined> {
-    if (typeof undoBeforeText === 'string') return { text: undoBeforeText, encoding: 'utf8' }
+  ): Promise<OldContent | null | undefined> {
+    if (typeof undoBeforeText === 'string') {
+      const file = { text: undoBeforeText, encoding: encodingRead }
+      if (encodingRead === 'utf8') return { text: undoBeforeText, encoding: encodingRead, file }
+      return { ...encodeExactly(decodeWriteData(undoBeforeText, encodingRead)), file }
+    }
     if (encoding === 'base64' && !(undoSessionId && undoTurnId)) return undefined
     const bytes = await read()
+    if (!bytes) return null
     // The record keeps one encoding for a path, and the new content may be any bytes.
-    return bytes && (encoding === 'base64' ? { text: bytes.toString('base64'), encoding } : encodeExactly(bytes))
+    if (encoding === 'base64') return { text: bytes.toString('base64'), encoding, file: null }
+    const exact = encodeExactly(bytes)
+    const isPlain = exact.encoding === 'utf8'
+    return { ...exact, file: isPlain ? exact : textOfFile(bytes, encodingAsked(callSession(), fileKey)) }
   }
 
+  /** A text keeps the encoding of its file. */
+  const storedIn = ({ data, encoding }: WriteParams & { data: string }, before: OldContent | null | undefined) =>
+    encoding === 'base64' ? encoding : encodingToKeep(before?.file, data)
+
   function captureUndo(
-    { undoSessionId, undoTurnId, data, encoding }: WriteParams & { data: string },
+    { undoSessionId, undoTurnId, encoding }: WriteParams,
     before: ExactContent | null | undefined,
     place: UndoPlace,
+    written: Buffer,
   ) {
-    if (isCallByUser()) deps.turnUndo.noteUserWrite(place.filePath, place.remote, decodeWriteData(data, encoding))
+    if (isCallByUser()) deps.turnUndo.noteUserWrite(place.filePath, place.remote, written)
     if (before === undefined) return
     deps.captureUndoWrite({
       undoSessionId,
       undoTurnId,
-      written: decodeWriteData(data, encoding),
+      written,
       beforeText: before?.text ?? null,
       encoding: before?.encoding ?? (encoding === 'base64' ? encoding : 'utf8'),
       ...place,
@@ -422,23 +451,22 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
   }
 
   /** An edit tells only of what it has brought about. */
-  function withMarkNote<Written extends { path?: string }>(written: Written, data: string, before = '') {
-    const { path = '' } = written
-    const about = noteOnMark(path, before) ? null : noteOnMark(path, data)
-    return { ...written, ...(about && { about }) }
+  function aboutWritten(path: string, params: WriteParams & { data: string }, before: OldContent | null | undefined) {
+    if (isCallByUser() || storedIn(params, before) !== 'utf8') return
+    const isOld = isEdit(params) && noteOnMark(path, params.undoBeforeText!)
+    const about = isOld ? null : noteOnMark(path, params.data)
+    return about ? { about } : undefined
   }
 
   return {
     'fs.read_file': (params: ReadParams) => readFileOfCall(params, readThroughCore),
 
     async 'fs.write_file'(params: WriteParams) {
-      const isText = params.encoding !== 'base64' && !isCallByUser()
-      if (isText) {
+      if (params.encoding !== 'base64' && !isCallByUser()) {
         assertCanBeText(params.filePath ?? '', params.data ?? '')
         assertNotebookOpens(params.filePath ?? '', params.data ?? '')
       }
-      const written = await writeFileOfCall(params, waitForTurn)
-      return isText ? withMarkNote(written, params.data ?? '') : written
+      return writeFileOfCall(params, waitForTurn)
     },
 
     async 'fs.edit_file'(params: EditParams) {
@@ -446,6 +474,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
       assertCanBeText(trimmed(params.filePath), '')
       const { undoSessionId, undoTurnId } = params
       const act = describeEdits(params)
+      const key = await fileKey(normalizeEditArgs(params).filePath)
       let stateRead: string | undefined
       const edit = (mayWait: boolean) =>
         runEditFile(params, {
@@ -455,19 +484,18 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
             // The way to the core and back takes longer than the rest of an edit.
             return toEditableText(
               await readFileOfCall({ filePath, encoding: 'base64', maxBytes }, readAllowedTextFile, true),
+              encodingAsked(callSession(), key ?? ''),
             )
           },
-          writeUtf8: async (filePath, data, { undoBeforeText }) => {
-            assertNotebookOpens(filePath, data, undoBeforeText)
-            const written = await writeFileOfCall(
-              { filePath, data, encoding: 'utf8', undoSessionId, undoTurnId, undoBeforeText, stateRead },
+          writeUtf8: async (filePath, data, read) => {
+            assertNotebookOpens(filePath, data, read.undoBeforeText)
+            return writeFileOfCall(
+              { filePath, data, encoding: 'utf8', undoSessionId, undoTurnId, stateRead, ...read },
               (_fileKey, change) => change(), // its turn has come with the edit's
               { act, mayWait },
             )
-            return withMarkNote(written, data, undoBeforeText)
           },
         })
-      const key = await fileKey(normalizeEditArgs(params).filePath)
       if (!key) return edit(true)
       const editInTurn = (mayWait: boolean) => inFileOrder(key, () => whileFileIsQuiet(() => edit(mayWait)))
       try {
@@ -529,11 +557,12 @@ async function onHost<T>(rawPath: unknown, remote: RemoteFs, work: (remote: Remo
   }
 }
 
-/** For the counts of changed lines: what is no UTF-8 may look odd there. */
-function textOf<Absent extends null | undefined>(content: ExactContent | Absent): string | Absent {
-  if (!content) return content
-  return content.encoding === 'base64' ? Buffer.from(content.text, 'base64').toString('utf8') : content.text
-}
+const asUtf8 = ({ text, encoding }: Pick<FileText, 'text' | 'encoding'>) =>
+  encoding === 'base64' ? Buffer.from(text, 'base64').toString() : text
+
+/** For showing what has changed: a text that can't be read looks odd there. */
+const textOf = <Absent extends null | undefined>(content: OldContent | Absent): string | Absent =>
+  content && (content.file?.text ?? asUtf8(content))
 
 /** For files on a host: a write has their text at hand, and asking for their times would cost another exchange. */
 const stateOfText = (text: string) => hash('sha1', text)
@@ -541,7 +570,7 @@ const stateOfText = (text: string) => hash('sha1', text)
 /** '' for a part of the text, or none. */
 function hostStateOf({ data, encoding, offset, truncated }: FileReadResult): string {
   if (offset > 0 || truncated || (encoding !== 'utf8' && encoding !== 'base64')) return ''
-  return stateOfText(textOf<never>({ text: data, encoding }))
+  return stateOfText(asUtf8({ text: data, encoding }))
 }
 
 async function readHere(path: string): Promise<Buffer | null> {

@@ -12,6 +12,7 @@ export function encodeWindow(bytes: Buffer, encoding?: string | null): { data: s
 }
 
 const UNREADABLE = '\ufffd'
+const MARK = '\ufeff'
 
 type TextRead = Pick<CoreFileRead, 'data' | 'encoding' | 'offset' | 'truncated'>
 
@@ -21,7 +22,7 @@ const isNotUtf8 = ({ data, encoding, offset, truncated }: TextRead) =>
 
 /**
  * Excel still saves many a table in the encoding of its Windows. A text that is not UTF-8 is read once more, in the
- * encoding that was asked for or in that of the system.
+ * encoding that was asked for or in its own.
  */
 export async function inOwnEncoding<Read extends TextRead>(
   read: Read,
@@ -32,8 +33,8 @@ export async function inOwnEncoding<Read extends TextRead>(
   const bytes = Buffer.from((await readBytes()).data, 'base64')
   const utf16 = read.offset === 0 && decodeUtf16(bytes)
   if (utf16) return { ...read, data: utf16, encoding: 'utf16le' }
-  if (bytes.includes(0) || isUtf8(bytes)) return read
-  const decoder = decoderFor(wanted) ?? codePageOfSystem()
+  const decoder = decoderOf(bytes, wanted)
+  if (!decoder) return read
   for (const cut of read.offset > 0 ? [0, 1] : [0]) {
     const text = decoder.decode(bytes.subarray(cut))
     if (!text.slice(0, -1).includes(UNREADABLE))
@@ -55,6 +56,97 @@ function decoderFor(label = 'utf8') {
   }
 }
 
+/** Null for UTF-8, also with a stray byte, and for what is no text. */
+const decoderOf = (bytes: Buffer, wanted?: string) =>
+  bytes.includes(0) || isUtf8(bytes) ? null : (decoderFor(wanted) ?? codePageOf(bytes))
+
+/**
+ * Chinese characters stand side by side, accents alone or, as in `ção`, in pairs. A text that has only pairs is in the
+ * language of the system.
+ */
+function codePageOf(bytes: Buffer): TextDecoder | null {
+  const asUtf8 = bytes.toString().replace(/[\0-\x7f]+/g, '')
+  if (asUtf8.replaceAll(UNREADABLE, '').length > (asUtf8.length * 2) / 3) return null
+  let accents = 0
+  let inRows = 0
+  for (const { length } of bytes.toString('latin1').match(/[\x80-\xff]+/g) ?? []) {
+    if (length === 1) accents++
+    if (length > 2) inRows += length
+  }
+  if (!accents && !inRows) return codePageOfSystem()
+  return decoderFor(accents > inRows ? 'windows-1252' : 'gbk')
+}
+
+/** A whole text as its readers see it. */
+export interface FileText {
+  text: string
+  encoding: string
+}
+
+/** Null for what is no text, or one that can't be read. */
+export function textOfFile(bytes: Buffer, wanted?: string): FileText | null {
+  if (isUtf8(bytes)) return { text: bytes.toString(), encoding: 'utf8' }
+  const utf16 = decodeUtf16(bytes)
+  if (utf16) return { text: utf16, encoding: 'utf16le' }
+  const decoder = decoderOf(bytes, wanted)
+  const text = decoder?.decode(bytes) ?? UNREADABLE
+  return decoder && !text.includes(UNREADABLE) ? { text, encoding: decoder.encoding } : null
+}
+
+/** Whether the text gives back every byte: not where a character has two codes, or one of four bytes. */
+export function isExact({ text, encoding }: FileText, bytes: Buffer): boolean {
+  try {
+    return encoding === 'utf8' || decodeWriteData(text, encoding).equals(bytes)
+  } catch {
+    return false
+  }
+}
+
+/** A new text is stored as the old one was, unless it begins with a mark that the old one lacks: that asks for UTF-8. */
+export const encodingToKeep = (old: FileText | null | undefined, text: string) =>
+  !old || (text.startsWith(MARK) && !old.text.startsWith(MARK)) ? 'utf8' : old.encoding
+
+const codeTables = new Map<string, Map<string, number>>()
+
+/** The bytes of each character, as one number: the platform only decodes. */
+function codesIn(decoder: TextDecoder): Map<string, number> {
+  return codeTables.getOrInsertComputed(decoder.encoding, () => {
+    const codes = new Map<string, number>()
+    const add = (...bytes: number[]) => {
+      const [character = '', ...more] = decoder.decode(Uint8Array.from(bytes))
+      // Of a sign that has two codes Windows writes the first, of an ideograph the last.
+      if (!more.length && (!codes.has(character) || /\p{Script=Han}/u.test(character)))
+        codes.set(
+          character,
+          bytes.reduce((code, byte) => code * 256 + byte),
+        )
+    }
+    for (let byte = 0; byte < 256; byte++) add(byte)
+    for (let lead = 0x81; lead < 0xff; lead++) for (let trail = 0x40; trail < 0xff; trail++) add(lead, trail)
+    codes.delete(UNREADABLE)
+    return codes
+  })
+}
+
+function encodeBy(decoder: TextDecoder, text: string): Buffer {
+  const codes = codesIn(decoder)
+  const bytes = Buffer.allocUnsafe(text.length * 2)
+  const lacking = new Set<string>()
+  let length = 0
+  for (const character of text) {
+    const code = codes.get(character)
+    if (code === undefined) lacking.add(character)
+    else if (code < 256) length = bytes.writeUInt8(code, length)
+    else length = bytes.writeUInt16BE(code, length)
+  }
+  if (!lacking.size) return bytes.subarray(0, length)
+  const message = `这个文件的编码是 ${decoder.encoding}，存不了这些字符，没有写入：${[...lacking].slice(0, 20).join(' ')}`
+  throw codedError('FS_WRITE_NOT_IN_ENCODING', message, {
+    retryable: false,
+    suggestedFix: '换成这个编码里有的字符；用户要改成 UTF-8，就以 \\ufeff 开头整篇重写',
+  })
+}
+
 /** How many bytes of its file a text takes that was read in this encoding. */
 export function byteLengthIn(text: string, encoding: string): number {
   if (Buffer.isEncoding(encoding)) return Buffer.byteLength(text, encoding)
@@ -62,9 +154,13 @@ export function byteLengthIn(text: string, encoding: string): number {
   return text.length + (isOneByte ? 0 : text.replace(/[\0-\x7f]/g, '').length)
 }
 
-/** The bytes that a write is to store. */
+/** The bytes that a write is to store. Throws for a text that its encoding can't hold. */
 export function decodeWriteData(data: string, encoding?: string | null): Buffer {
-  return Buffer.from(data, encoding === 'base64' ? 'base64' : 'utf8')
+  if (encoding === 'base64') return Buffer.from(data, encoding)
+  // Without its mark nobody would know it.
+  if (encoding === 'utf16le') return Buffer.from(data.startsWith(MARK) ? data : MARK + data, encoding)
+  const decoder = decoderFor(encoding ?? undefined)
+  return decoder ? encodeBy(decoder, data) : Buffer.from(data)
 }
 
 export interface ExactContent {
@@ -79,7 +175,9 @@ export const BY_SCRIPT =
 export function noteOnEncoding(read: TextRead) {
   if (isNotUtf8(read)) return `这个文件不是 UTF-8 编码，${UNREADABLE} 处的字符没有读出来：${BY_SCRIPT}`
   if (Buffer.isEncoding(read.encoding) && !/^utf-?16/i.test(read.encoding)) return null
-  return `这个文件不是 UTF-8 编码，已按 ${read.encoding} 读出。写入工具只存 UTF-8；要保留原编码，就${BY_SCRIPT}`
+  const note = `这个文件不是 UTF-8 编码，已按 ${read.encoding} 读出，写入时也按它存`
+  if (/^utf/.test(read.encoding)) return note
+  return `${note}。读出来是乱码，就用 encoding 指定编码重读；用户要改成 UTF-8，就以 \\ufeff 开头整篇重写`
 }
 
 /** Programs that take a text for one in the system's own encoding, until its beginning says otherwise. */
@@ -120,9 +218,9 @@ function jsonProblem(text: string): string | null {
   }
 }
 
-/** An agent that writes back what it could not read would replace those characters for good. */
-export function assertTextWasReadable(before: ExactContent | null | undefined, data: string, path: string) {
-  if (before?.encoding !== 'base64' || !data.includes(UNREADABLE)) return
+/** An agent that writes back what it could not read would replace those characters for good. `old`: null if unreadable. */
+export function assertTextWasReadable(old: FileText | null | undefined, data: string, path: string) {
+  if (old !== null || !data.includes(UNREADABLE)) return
   const message = `文件不是 UTF-8 编码，新内容里的 ${UNREADABLE} 会毁掉没读出来的字符，没有写入：${path}`
   throw codedError('FS_WRITE_NOT_UTF8', message, {
     retryable: false,

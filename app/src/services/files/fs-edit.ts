@@ -1,12 +1,11 @@
 // String-replace edits of a text file: which text is meant, and what the file becomes. It touches no file itself.
 // The agent daemon on SSH hosts carries this module.
 
-import { isUtf8 } from 'node:buffer'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { textOf } from '../../foundation/base/unknown-value.ts'
 import { ABSOLUTE_READ_MAX_BYTES } from '../../foundation/settings/read-limits.ts'
 import { findCommonLines } from './common-lines.ts'
-import { BY_SCRIPT } from './file-content.ts'
+import { BY_SCRIPT, isExact, textOfFile } from './file-content.ts'
 import { foldLine, keepOwnCharacters } from './own-characters.ts'
 
 export interface EditItem {
@@ -343,22 +342,33 @@ export interface EditableText {
   data: string | null
   /** Only the beginning of the file. */
   truncated: boolean
-  /** False: `data` has lost bytes of the file and must never be written back. */
-  exact: boolean
+  /** Null: `data` would not give back every byte of the file and must never be written to it. */
+  encoding: string | null
 }
 
-/** From a read in base64. Text that was decoded on the way no longer shows whether the file was UTF-8 at all. */
-export function toEditableText(read: { data?: string | null; truncated?: boolean } | null | undefined): EditableText {
+/**
+ * From a read in base64. Text that was decoded on the way no longer shows in which encoding the file was; `wanted` is the
+ * one in which its agent has read it.
+ */
+export function toEditableText(
+  read: { data?: string | null; truncated?: boolean } | null | undefined,
+  wanted?: string,
+): EditableText {
   const truncated = read?.truncated === true
-  if (typeof read?.data !== 'string') return { data: null, truncated, exact: true }
+  if (typeof read?.data !== 'string') return { data: null, truncated, encoding: null }
   const bytes = Buffer.from(read.data, 'base64')
-  return { data: bytes.toString('utf8'), truncated, exact: isUtf8(bytes) }
+  const file = truncated ? null : textOfFile(bytes, wanted)
+  return { data: file?.text ?? '', truncated, encoding: file && isExact(file, bytes) ? file.encoding : null }
 }
 
 export interface EditFileOps<Written extends object> {
   readUtf8(filePath: string, maxBytes: number): Promise<EditableText>
-  /** `undoBeforeText` is the text just read, so that the write needn't read it again. */
-  writeUtf8(filePath: string, data: string, writeOpts: { undoBeforeText: string }): Promise<Written>
+  /** With the text just read, so that the write needn't read it again. */
+  writeUtf8(
+    filePath: string,
+    data: string,
+    writeOpts: { undoBeforeText: string; encodingRead: string },
+  ): Promise<Written>
   /** Added to every refusal. */
   extra?: object
 }
@@ -376,7 +386,7 @@ export async function runEditFile<Written extends object>(raw: EditArgs, ops: Ed
   } catch (error) {
     return refuse(missingFile(error))
   }
-  const { data, truncated, exact } = read
+  const { data, truncated, encoding } = read
   if (data === null) return refuse(missingFile(null))
   if (truncated)
     return refuse(
@@ -384,7 +394,7 @@ export async function runEditFile<Written extends object>(raw: EditArgs, ops: Ed
         suggestedFix: '对该文件改用 fs_write_file，或先缩小文件',
       }),
     )
-  if (!exact)
+  if (!encoding)
     return refuse(
       refused(
         'FS_EDIT_NOT_UTF8',
@@ -397,7 +407,7 @@ export async function runEditFile<Written extends object>(raw: EditArgs, ops: Ed
 
   const edited = applyEditFromArgs(data, args)
   if (!edited.ok) return refuse(edited)
-  const written = await ops.writeUtf8(filePath, edited.text, { undoBeforeText: data })
+  const written = await ops.writeUtf8(filePath, edited.text, { undoBeforeText: data, encodingRead: encoding })
   const { replacements, changes } = edited
   return { ...written, replacements, operation: 'edit' as const, changes }
 }

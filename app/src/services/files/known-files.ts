@@ -17,6 +17,9 @@ interface Known {
 /** By conversation and file key, see `file-order.ts`. */
 const files = new Map<string, Known>()
 
+/** Likewise, in which encoding the agent has asked for a file. Its texts are in that. */
+const encodings = new Map<string, string>()
+
 /** In the place of a conversation: what he has saved in the window. */
 const USER = 'user'
 
@@ -47,11 +50,25 @@ export function noteStateRead(sessionId: string, fileKey: string, state: string,
   note(place, isLasting ? { state } : { ...known, inTurn: inThisTurn(sessionId, state) })
 }
 
-/** For the next start of the program, after which the agent still has its old answers before it. */
+export function noteEncodingAsked(sessionId: string, fileKey: string, encoding?: string) {
+  const place = placeOf(sessionId, fileKey)
+  encodings.delete(place)
+  if (encoding) encodings.set(place, encoding)
+  if (encodings.size > FILES_KEPT) encodings.delete(encodings.keys().next().value!)
+}
+
+export const encodingAsked = (sessionId: string, fileKey: string) => encodings.get(placeOf(sessionId, fileKey))
+
+/**
+ * For the next start of the program, after which the agent still has its old answers before it. What it has read in an
+ * encoding of its choice it must read again.
+ */
 export const statesKnownTo = (sessionId: string): [fileKey: string, state: string][] =>
   [...files]
     .flatMap(([place, { state }]): [string, string][] =>
-      state && place.startsWith(placeOf(sessionId, '')) ? [[place.slice(placeOf(sessionId, '').length), state]] : [],
+      state && !encodings.has(place) && place.startsWith(placeOf(sessionId, ''))
+        ? [[place.slice(placeOf(sessionId, '').length), state]]
+        : [],
     )
     .slice(-FILES_STORED)
 

@@ -5,6 +5,7 @@ import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { isInUse } from '../../foundation/base/file-in-use.ts'
 import { codeOf, messageOf } from '../../foundation/base/unknown-value.ts'
+import { textOfFile } from '../files/file-content.ts'
 
 export interface Input {
   path: string
@@ -58,15 +59,7 @@ export function throwUnlessInUse(error: unknown, path: string): never {
   refuse(`打不开：${path}。它可能正被别的程序使用，或没有权限；请用户先关闭它`)
 }
 
-/** Most texts and tables from China that are no UTF-8 are in GBK. */
-export function decodeText(bytes: Uint8Array): string {
-  if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder('utf-16le').decode(bytes)
-  try {
-    return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
-  } catch {
-    return new TextDecoder('gb18030').decode(bytes)
-  }
-}
+export const decodeText = (bytes: Buffer) => (textOfFile(bytes)?.text ?? bytes.toString()).replace(/^\ufeff/, '')
 
 /** What JSON holds at a key, and a number also as it is written there. */
 type Reviver = (key: string, value: unknown, written: { source?: string }) => unknown

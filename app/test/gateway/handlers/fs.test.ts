@@ -196,16 +196,50 @@ test.each(places)('an edit keeps every byte that it was not asked to change, %s'
   expect(get('a.c').toString()).toBe('\uFEFF中文 y\r\nend\r\n')
   expect(captured).toMatchObject([{ beforeText: '\uFEFF中文 x\r\nend\r\n', encoding: 'utf8' }])
 
-  put('gbk.c', gbk)
-  const refused = await fs['fs.edit_file']({ filePath: 'gbk.c', oldString: 'x', newString: 'y' })
+  const stray = Buffer.concat([Buffer.from('日志 x\n'), Buffer.of(0xff)])
+  put('log.txt', stray)
+  const refused = await fs['fs.edit_file']({ filePath: 'log.txt', oldString: '日志 x', newString: 'y' })
   expect(refused).toMatchObject({ ok: false, errorCode: 'FS_EDIT_NOT_UTF8', suggestedFix: expect.any(String) })
-  const rewritten = fs['fs.write_file']({ filePath: 'gbk.c', data: gbk.toString().replace('x', 'y') })
+  const rewritten = fs['fs.write_file']({ filePath: 'log.txt', data: stray.toString().replace('x', 'y') })
   await expect(rewritten).rejects.toMatchObject({ code: 'FS_WRITE_NOT_UTF8' })
-  expect(get('gbk.c')).toEqual(gbk)
+  expect(get('log.txt')).toEqual(stray)
 
   const missing = await fs['fs.edit_file']({ filePath: 'none.c', oldString: 'x', newString: 'y' })
   expect(missing).toMatchObject({ ok: false, errorCode: 'FILE_NOT_FOUND' })
   await expect(fs['fs.edit_file']({ oldString: 'x' })).rejects.toMatchObject({ code: 'FS_EDIT_MISSING_PATH' })
+})
+
+test.each(places)('a text that is not UTF-8 stays what it is, %s', async (place) => {
+  const { fs, put, get, captured } = openWorkspace(place)
+  const ansi = (text: string) => Buffer.from(text, 'latin1')
+  for (const [filePath, bytes, encoding] of [
+    ['GBK', (port: string) => ansi(`[\xb7\xfe\xce\xf1\xc6\xf7]\r\nport=${port}\r\n`)], // 服务器
+    ['Windows-1252', (port: string) => ansi(`city=K\xf6ln\nport=${port} \x80\n`)],
+    ['UTF-16', (port: string) => Buffer.from(`\ufeff端口=${port}\r\n`, 'utf16le')],
+    ['Big5, taken for GBK', (port: string) => ansi(`\xa4\x51\xa4\xa4\xa4\xe5\xb6\x7d\xa9\x6c\n${port}`)], // 十中文開始
+    ['Big5', (port: string) => ansi(`\xa4\x51\xa4\xa4\xa4\xe5\xb6\x7d\xa9\x6c\n${port}`), 'big5'],
+    ['Shift-JIS', (port: string) => ansi(`\xfb\xfc\x8b\xb4 \xb6\xc5\n${port}`), 'shift_jis'], // 髙橋 ｶﾅ
+  ] as const) {
+    put(filePath, bytes('8080'))
+    const { data } = await fs['fs.read_file']({ filePath, encoding })
+    captured.length = 0
+    const edit = { filePath, oldString: '8080', newString: '9090', ...turn }
+    expect(await fs['fs.edit_file'](edit), filePath).toMatchObject({ diff: { beforeText: data } })
+    expect(get(filePath), filePath).toEqual(bytes('9090'))
+    expect(captured).toMatchObject([
+      { beforeText: bytes('8080').toString('base64'), encoding: 'base64', written: bytes('9090') },
+    ])
+    await fs['fs.write_file']({ filePath, data: data.replace('8080', '1') })
+    expect(get(filePath), filePath).toEqual(bytes('1'))
+  }
+
+  put('a.txt', gbk)
+  const write = (data: string) => fs['fs.write_file']({ filePath: 'a.txt', data })
+  const refusal = { code: 'FS_WRITE_NOT_IN_ENCODING', message: expect.stringMatching(/gbk.*：😀$/) }
+  await expect(write('中文 😀')).rejects.toMatchObject(refusal)
+  expect(get('a.txt')).toEqual(gbk)
+  await write('\ufeff中文 😀')
+  expect(get('a.txt').toString()).toBe('\ufeff中文 😀')
 })
 
 test.each(places)('a table in another encoding is read in it, or in the one that was asked for, %s', async (place) => {
@@ -215,19 +249,23 @@ test.each(places)('a table in another encoding is read in it, or in the one that
   for (const encoding of [undefined, 'gbk', 'none'])
     expect(await fs['fs.read_file']({ filePath: '表.csv', encoding, offset: 8, maxBytes: 11 })).toMatchObject({
       ...{ data: '姓名,1\r\n姓\ufffd', encoding: 'gbk', offset: 8 },
-      about: expect.stringContaining('写入工具只存 UTF-8'),
+      about: expect.stringContaining('写入时也按它存'),
     })
   const fromWithinName = await fs['fs.read_file']({ filePath: '表.csv', offset: 9 })
   expect(fromWithinName.data).toMatch(/^\ufffd名,1\r\n姓名/)
   put('big5.txt', Buffer.from('\xa4\xa4\xa4\xe5\xa4\xa4\xa4\xe5\n', 'latin1'))
   expect(await fs['fs.read_file']({ filePath: 'big5.txt', encoding: 'big5' })).toMatchObject({ data: '中文中文\n' })
+  put('kunden.csv', Buffer.from('Name;Ort\r\nM\xfcller;K\xf6ln\r\nJo\xe3o;Fun\xe7\xe3o\r\n', 'latin1'))
+  const western = { data: 'Name;Ort\r\nMüller;Köln\r\nJoão;Função\r\n', encoding: 'windows-1252' }
+  expect(await fs['fs.read_file']({ filePath: 'kunden.csv' })).toMatchObject(western)
   put('unicode.txt', Buffer.from('\ufeffname\t1\r\n', 'utf16le'))
   expect(await fs['fs.read_file']({ filePath: 'unicode.txt', maxBytes: 12 })).toMatchObject({
     ...{ data: '\ufeffname\t', encoding: 'utf16le' },
-    about: expect.stringContaining('写入工具只存 UTF-8'),
+    about: expect.stringContaining('写入时也按它存'),
   })
   for (const bytes of [
     Buffer.concat([Buffer.from('日志\n'), Buffer.from([0xff]), Buffer.from('一行\n中文\n')]),
+    Buffer.concat([Buffer.from('Köln, Müller, José, '), Buffer.from([0xff])]),
     Buffer.from('PK\0\xd0\xd5\xd0\xd5\xd0\xd5', 'latin1'),
   ]) {
     put('other', bytes)

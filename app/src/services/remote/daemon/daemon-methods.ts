@@ -11,7 +11,7 @@ import { inFolder, shellQuoteSingle } from '../../../foundation/workspace/remote
 import { requireWorkspaceFolder } from '../../../foundation/workspace/workspace-folder.ts'
 import { runShell } from '../../commands/shell-runner.ts'
 import { type ArtifactScanOptions, createLocalScanIo, scanRecentArtifactFiles } from '../../files/artifact-scan.ts'
-import { decodeWriteData } from '../../files/file-content.ts'
+import { decodeWriteData, encodingToKeep } from '../../files/file-content.ts'
 import { replaceFileContent } from '../../files/file-replace.ts'
 import { type EditArgs, runEditFile, toEditableText } from '../../files/fs-edit.ts'
 import { computeLineDiffStats } from '../../files/line-diff.ts'
@@ -83,7 +83,8 @@ export function createRemoteGatewayHandlers(place: DaemonPlace) {
     async 'fs.edit_file'(params: EditArgs) {
       const answer = await runEditFile(params, {
         readUtf8: async (filePath, maxBytes) => toEditableText(await read({ filePath, encoding: 'base64', maxBytes })),
-        writeUtf8: (filePath, data) => write({ filePath, data }),
+        writeUtf8: (filePath, data, { undoBeforeText: text, encodingRead }) =>
+          write({ filePath, data, encoding: encodingToKeep({ text, encoding: encodingRead }, data) }),
       })
       return { ...answer, remote }
     },
