@@ -2,14 +2,29 @@
 import { codedError } from '../../foundation/base/coded-error.ts'
 import { turnOfSession } from './session-turn.ts'
 
+const SIGN = String.raw`(?://|#|--|%|;|\{?/\*|<!--)`
+/** Before a name or a bracket they are code. */
+const DOTS = String.raw`(?:\.{3}|…+)(?![\w.…$({[])`
+const WORDS = [
+  '不变',
+  '保持原样',
+  '省略(?!号)',
+  '未[修更]?改',
+  '(?:其余|剩余|原有|现有)的?(?:代码|内容|部分)',
+  'unchanged',
+  'omitted',
+  'same as before',
+  '(?:stays?|remains?) the same',
+  'existing code',
+  'rest of',
+  String.raw`(?:其[余他它]|剩余|原有|现有|\b(?:existing|remaining|previous|other)\b).*(?:\.{3}|…)`,
+].join('|')
 /**
- * A comment of its own line that speaks of the rest and says that it is left out, or the same. In a document it stands in
- * brackets or after dots.
+ * A short comment of its own line that begins with dots, or speaks of what is left out or stays the same. In a document it
+ * stands in brackets or after dots.
  */
 const REMARK_RE = new RegExp(
-  String.raw`^[ \t]*(?://|#|--|%|;|\{?/\*|<!--|(?=\.{3}|…|\[.*\]$|\(.*\)$))` +
-    String.raw`(?=.*(?:\b(?:rest of|remaining|existing|(?:other|previous) (?:code|functions|methods|content))\b|其余|其他|其它|剩余|原有|现有))` +
-    String.raw`(?=.*(?:\.{3}|…|\b(?:unchanged|same|as before|omitted)\b|不变|省略|相同)).{1,100}$`,
+  String.raw`^[ \t]*(?=.{1,60}$)(?:${SIGN}\s*${DOTS}|(?:${SIGN}|${DOTS}|(?=[[(（【].*[\])）】]$)).*(?:${WORDS})).*$`,
   'gim',
 )
 const FILES_KEPT = 1000

@@ -418,9 +418,32 @@ test.each(places)('a remark in place of the rest replaces it only at the second 
   expect(await write(cut)).toMatchObject({ ok: true })
   noteTurnBegun('')
   expect(await write('// ... rest of the code unchanged\n'), 'it was there before').toMatchObject({ ok: true })
-  for (const text of ['const rest = [...existing]\n', '# Remaining work\n', 'The rest of it is unchanged ...\n']) {
+  for (const text of [
+    '// 以下代码保持不变',
+    '# 其余代码同上',
+    '  /* ……（省略未修改的部分）…… */',
+    '{/* ... */}',
+    '<!-- existing code -->',
+    '# everything else stays the same',
+    '（以下章节省略）',
+    '... rest of the chapter ...',
+  ]) {
     put('a.ts', code)
-    expect(await write(text)).toMatchObject({ ok: true })
+    noteTurnBegun('')
+    await expect(write(`a\r\n${text}\r\n`), text).rejects.toMatchObject({ code: 'REST_LEFT_OUT' })
+  }
+  for (const text of [
+    'const rest = [...existing]',
+    '  ...unchanged,',
+    '// ...args are passed on',
+    '# Remaining work',
+    '## 剩余任务',
+    '// 超出时显示省略号',
+    'The rest of it is unchanged ...',
+    '// Whoever has read the rest of the book knows that the ending was changed',
+  ]) {
+    put('a.ts', code)
+    expect(await write(`${text}\n`), text).toMatchObject({ ok: true })
   }
 })
 
