@@ -430,6 +430,7 @@ test('one call outside a run: whole or streamed', async () => {
   const { service, runId } = await startService([
     { text: 'whole', reasoning: 'why', toolCalls: [look({ a: 1 })] },
     { text: ['in ', 'pieces'], usage: null },
+    { text: 'hm\n</think>\n144' },
   ])
   const call = { url: service.chatUrl, body: { model: 'm', messages: [] }, llm: { headers: {} } }
   await expect(core.bridge.invoke('llm.complete', call)).resolves.toMatchObject({
@@ -444,6 +445,9 @@ test('one call outside a run: whole or streamed', async () => {
   expect(streamed).toMatchObject({ content: 'in pieces', usage: null, raw: expect.stringContaining('[DONE]') })
   const pieces = core.events.flatMap((event) => (event.type === 'agent.delta' && event.runId === runId ? [event] : []))
   expect(pieces.map(({ content }) => content).join('')).toBe('in pieces')
+
+  const halfMarked = await core.bridge.invoke('llm.complete', call)
+  expect(halfMarked, 'a template wrote the first mark').toMatchObject({ content: '144', reasoning: 'hm' })
 })
 
 test('a model that has thought up to the limit of its answer is asked again without one', async () => {

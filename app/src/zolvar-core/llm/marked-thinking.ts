@@ -15,10 +15,10 @@ export function createThinkingSplitter() {
     held += piece
     if (place === 'start') {
       const beginning = held.trimStart()
-      if (START.startsWith(beginning)) return ['', '']
+      if (START.startsWith(beginning.trimEnd())) return ['', ''] // a model that is not to think leaves an empty block
       place = beginning.startsWith(START) ? 'thinking' : 'text'
       if (place === 'text') return [held, '']
-      held = beginning.slice(START.length)
+      held = beginning.slice(START.length).trimStart()
     }
     const end = held.indexOf(END)
     if (end >= 0) {
@@ -35,4 +35,11 @@ export function createThinkingSplitter() {
   const rest = (): Parts => (place === 'start' ? [held, ''] : ['', place === 'thinking' ? held : ''])
 
   return { split, rest }
+}
+
+/** A template may have written the first mark for the model. That the text was thinking shows only at its end. */
+export function splitAtLoneEnd(text: string): Parts {
+  const end = text.indexOf(`\n${END}\n`)
+  if (end < 0 || text.lastIndexOf(START, end) >= 0) return [text, '']
+  return [text.slice(end + END.length + 2), text.slice(0, end)]
 }

@@ -6,7 +6,7 @@ import { fieldsOf, isRecord } from '../../foundation/base/unknown-value.ts'
 import type { LlmCompleteResult, LlmUsage, Signatures } from '../../foundation/core-client/core-protocol.ts'
 import { addReasoningDetails, answerTextOf, stringOf, thinkingOf } from './delta.ts'
 import { responseFailure, serviceMessage, serviceText, transportFailure } from './failure.ts'
-import { createThinkingSplitter } from './marked-thinking.ts'
+import { createThinkingSplitter, splitAtLoneEnd } from './marked-thinking.ts'
 
 export interface ModelAnswer extends Omit<LlmCompleteResult, 'raw' | 'toolCalls'> {
   toolCalls: (LlmCompleteResult['toolCalls'][number] & Pick<Signatures, 'extra_content'>)[]
@@ -207,9 +207,10 @@ export function createAnswerReader(onPiece: OnPiece) {
       }
       addWords(...markedThinking.rest())
       flushPieces()
+      const [text, thinking] = splitAtLoneEnd(content.join(''))
       return {
-        content: content.join(''),
-        reasoning: reasoning.join('') || null,
+        content: text,
+        reasoning: reasoning.join('') + thinking || null,
         toolCalls: toolCalls.map(({ index: _index, ...call }) => ({ ...call, arguments: call.arguments.join('') })),
         signatures: {
           ...(reasoningDetails.length > 0 && { reasoning_details: reasoningDetails }),

@@ -304,7 +304,7 @@ export function createRuns({ emit, callHost }: RunsDeps) {
   function isCutPrompt({ transport, tools }: Run, sent: ChatMessage[], promptTokens: number): boolean {
     const isWindow = promptTokens >= FEWEST_CUT_TOKENS && (promptTokens + 1) % WINDOW_STEP_TOKENS <= 5
     if (!transport.url.startsWith('http:') || !isWindow) return false
-    return promptTokens < 0.75 * (estimateTranscript(sent) + estimateToolsTokens(tools))
+    return promptTokens < 0.65 * (estimateTranscript(sent) + estimateToolsTokens(tools)) // long Python code comes near it
   }
 
   function record(run: Run, answer: ModelAnswer, sent: ChatMessage[]): void {

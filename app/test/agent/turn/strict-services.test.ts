@@ -110,6 +110,7 @@ test.each<[string, ScriptedAnswer, object]>([
     { text: ['\n<thi', 'nk>h', 'm</th', 'ink>1', '44'] },
     { reasoning: 'hm', content: '144' },
   ],
+  ['an empty block of it', { text: ['<think>\n', '\n</think>144'] }, { reasoning: '', content: '144' }],
   ['thinking only in its details', { deltas: details({ text: 'hm' }) }, { reasoning: 'hm' }],
   ['thinking in two places', { deltas: [{ reasoning: 'hm', ...details({ text: 'hm' })[0] }] }, { reasoning: 'hm' }],
   [
