@@ -20,8 +20,7 @@ export function typeOk(value: unknown, type: string): boolean {
 
 /**
  * Some services and models send every argument as text, such as `"5"` or `"[1, 2]"`, and `""` or `null` for one that they
- * leave out.
- * What may be a text stays one.
+ * leave out. What may be a text stays one.
  */
 export function readTextArgs(args: Record<string, unknown>, schema: unknown): Record<string, unknown> {
   const properties = fieldsOf(fieldsOf(schema).properties)
@@ -29,11 +28,11 @@ export function readTextArgs(args: Record<string, unknown>, schema: unknown): Re
 }
 
 function readText(value: unknown, spec: unknown): unknown {
-  const { type, anyOf } = fieldsOf(spec)
+  const { type, anyOf, nullable } = fieldsOf(spec)
   const types = [type, ...listOf(anyOf).map((alternative) => fieldsOf(alternative).type)]
     .flat()
     .filter((one) => typeof one === 'string')
-  if (value === null && types.length && !types.includes('null')) return undefined
+  if (value === null && types.length && !types.includes('null') && nullable !== true) return undefined
   if (typeof value !== 'string' || !types.length || types.includes('string')) return value
   if (!value.trim()) return undefined
   const read = parseJsonOrUndefined(/^(?:True|False)$/.test(value) ? value.toLowerCase() : value)

@@ -170,7 +170,7 @@ export function createMcpRuntimeManager(deps: McpRuntimeDeps) {
     const listing = { tools: [...routes.values()], errors }
     if (changeCount !== changesBefore) return listing
 
-    const isWhole = answers.every(Boolean) && (!only || previous !== undefined)
+    const isWhole = answers.every(Boolean) && (!only || Boolean(previous?.updatedAt))
     known = { ...listing, routes, updatedAt: isWhole ? Date.now() : 0 }
     if (!only && asked.length) writeJsonFile(catalogPath, { version: 1, updatedAt: known.updatedAt, ...listing })
     return listing
@@ -220,9 +220,14 @@ export function createMcpRuntimeManager(deps: McpRuntimeDeps) {
     const typedArgs = readTextArgs(args, tool.inputSchema)
     const verdict = deps.validateArgs(agentName, typedArgs, tool.inputSchema)
     if (!verdict.ok) return verdict
-    const session = sessionIn(workspacePath || deps.getWorkspacePath(), tool.serverId)
+    const folder = workspacePath || deps.getWorkspacePath()
+    const session = sessionIn(folder, tool.serverId)
     if (!session) throw new Error(`MCP 服务未连接：${tool.serverId}`)
-    return session.callTool(tool.toolName, typedArgs, signal)
+    const result = await session.callTool(tool.toolName, typedArgs, signal)
+    const { startFolder } = session
+    return 'ok' in result && startFolder && startFolder !== folder
+      ? { ...result, relativePathsStartIn: startFolder }
+      : result
   }
 
   const problemOf = (serverId: string) => sessions.get(serverId)?.problem ?? ''

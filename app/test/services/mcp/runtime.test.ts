@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer, type ServerResponse } from 'node:http'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
@@ -195,7 +195,14 @@ test('a server starts in the workspace, unless its launch names files from where
   const mcp = startMcp({ workspacePath })
   await mcp.add('t', tiny('shots'))
   await mcp.add('u', tiny('--config=./package.json'))
-  expect([(await mcp.about('t')).cwd, (await mcp.about('u')).cwd]).toEqual([workspacePath, process.cwd()])
+  await mcp.add('v', { ...tiny(), envHint: 'DB' }, { envValues: { DB: './package.json' } })
+  await mcp.add('w', tiny('-m', 'server'))
+  const folders = await Promise.all(['t', 'u', 'v', 'w'].map(async (id) => (await mcp.about(id)).cwd))
+  expect(folders).toEqual([workspacePath, process.cwd(), process.cwd(), process.cwd()])
+  const elsewhere = await mcp.runtime.callAgentTool('mcp_t__about', {}, null, '/b')
+  expect(elsewhere, 'for a conversation in another project').toMatchObject({ relativePathsStartIn: workspacePath })
+  rmSync(workspacePath, { recursive: true })
+  expect((await mcp.about('t')).cwd, 'the workspace is gone').not.toBe(workspacePath)
 })
 
 test('servers that hang, flood or cannot start keep no tools from a turn, and none outlives the stop', async () => {
@@ -209,6 +216,9 @@ test('servers that hang, flood or cannot start keep no tools from a turn, and no
   const { servers } = await mcp.manage({ action: 'enable', id: 'missing' })
   expect(servers?.at(-1), 'the agent learns it at once').toMatchObject({ problem: expect.stringContaining('找不到') })
   await mcp.add('mcp-x', { command: process.execPath, args: ['-e', 'console.error("no config")'] })
+  const [gate, { command, args }] = [join(dir, 'gate'), tiny()]
+  const whenOpen = 'until [ -e "$0" ]; do sleep 0.1; done; exec "$@"'
+  await mcp.add('late', { command: 'sh', args: ['-c', whenOpen, gate, command, ...args] })
 
   const forTurn = () => mcp.runtime.listAgentTools({ catalogOnly: true, skipSlow: true })
   expect(new Set((await forTurn()).tools.map(({ serverId }) => serverId))).toEqual(new Set(['good']))
@@ -217,7 +227,10 @@ test('servers that hang, flood or cannot start keep no tools from a turn, and no
   expect(await mcp.runtime.lookupToolSchema('mcp_good__about')).toMatchObject({ ok: true })
   await expect
     .poll(async () => (await forTurn()).errors.map(({ serverId }) => serverId))
-    .toEqual(['endless', 'missing', 'mcp-x', 'hang', 'flood'])
+    .toEqual(['endless', 'missing', 'mcp-x', 'hang', 'flood', 'late'])
+  expect(await mcp.runtime.lookupToolSchema('mcp_good__nothing')).toMatchObject({ errorCode: 'NOT_FOUND' })
+  writeFileSync(gate, '')
+  expect(await mcp.runtime.lookupToolSchema('mcp_late__about'), 'it has come since').toMatchObject({ ok: true })
   expect(mcp.logged).toContain('MCP「mcp-x」连接失败，子进程 stderr 尾部：\nno config')
 
   mcp.runtime.invalidateToolsCache()

@@ -25,6 +25,9 @@ const TOOLS_MAX = 5000
 const UNANSWERED = { suggestedFix: '没有等到回答，不代表没执行：先确认实际状态，再决定要不要重做。' }
 const WORKSPACE_MARK_RE = /\{\{workspace\}\}|\$\{workspace\}|\$WORKSPACE/g
 
+/** What follows is looked up in the start folder: `python -m` would run a workspace's own json.py, `uv run` its project. */
+const FROM_HERE_RE = /^(?:-[cm]|run)$/
+
 /** Then it serves one folder alone. */
 export const namesWorkspace = ({ args = [] }: McpServerConfig) => args.some((arg) => arg.search(WORKSPACE_MARK_RE) >= 0)
 
@@ -56,11 +59,14 @@ export function serverSignature(server: McpServerConfig, { token, env }: McpSecr
   )
 }
 
-/** Where the agent looks for what a server saves as "./shop.png", unless the launch itself names files from where we are. */
-function startFolder(launch: readonly string[], workspacePath: string): string | undefined {
+/**
+ * Where the agent looks for what a server saves as "./shop.png", unless the launch itself names files from where we are.
+ * `launch`: its words, and the values of its variables.
+ */
+function findStartFolder(launch: readonly string[], workspacePath: string): string | undefined {
   const isFromHere = (word: string) => {
     const path = word.slice(word.indexOf('=') + 1) // of `--config=./a.json`
-    return path !== '' && !isAbsolute(path) && existsSync(path)
+    return FROM_HERE_RE.test(word) || (path !== '' && !isAbsolute(path) && existsSync(path))
   }
   return launch.some(isFromHere) ? undefined : [workspacePath, zolvarDefaultWorkspaceDir()].find(existsSync)
 }
@@ -80,6 +86,8 @@ export class McpSession {
   tools: ServerTool[] = []
   /** In which it was started last. */
   workspacePath = ''
+  /** Where its relative paths lead. Unset where the launch decides that. */
+  startFolder: string | undefined
 
   readonly #secrets: McpSecrets
   readonly #options: McpSessionOptions
@@ -197,6 +205,8 @@ export class McpSession {
   }
 
   async #connected(signal: AbortSignal): Promise<Connection> {
+    // In a project that was deleted, or a copy of one that was applied, it could save nothing any more.
+    if (this.startFolder && !existsSync(this.startFolder)) await this.#connection?.close()
     if (!this.#connection) await untilAborted(this.connect({ force: true }), signal)
     if (!this.#connection) throw new Error(`MCP 服务未连接：${this.server.id}`)
     return this.#connection
@@ -221,10 +231,12 @@ export class McpSession {
     this.workspacePath = this.#options.getWorkspacePath()
     const workspace = this.workspacePath || process.cwd()
     const words = args.map((arg) => arg.replace(WORKSPACE_MARK_RE, () => workspace))
+    const ownValues = Object.values(this.#secrets.env)
+    this.startFolder = findStartFolder([trimmed(command), ...words, ...ownValues], this.workspacePath)
     const launch = {
       command: trimmed(command),
       args: words,
-      cwd: startFolder([trimmed(command), ...words], this.workspacePath),
+      cwd: this.startFolder,
       env: { ...process.env, ...launchEnv, ...this.#secrets.env },
       onStderr: (text: string) => {
         // More than is shown: a secret that the cut goes through would not be recognised.
