@@ -99,7 +99,7 @@ function shortenPageSnapshot(value: object, max: number): object | null {
   const shown = isWhole
     ? rows
     : rowsThatFit(
-        rows.map(({ href: _, ...row }) => row),
+        rows.map(({ href: _, selector: __, ...row }) => row),
         room,
       )
   return { ...facts, elements: shown }

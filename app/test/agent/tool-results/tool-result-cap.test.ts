@@ -84,7 +84,11 @@ test('of a long page the model sees as many controls as there is room for, and w
   expect(Object(capToolResultValue(page)).elements).toEqual(
     elements.map(({ ref, name }) => ({ ref, tag: 'button', name })),
   )
-  const capped = Object(capToolResultValue(page, 9000))
+  const withPaths = elements.map((row) => ({
+    ...row,
+    selector: 'table.el-date-table > tbody > tr > td:nth-of-type(3)',
+  }))
+  const capped = Object(capToolResultValue({ ...page, elements: withPaths }, 9000))
   expect(JSON.stringify(capped).length).toBeLessThanOrEqual(9000)
   expect(capped.elements.at(-1)).toMatchObject({ name: 'Buy 119' })
   const missing = Number(/省略 (\d+) 个/.exec(capped.elements.join())?.[1])

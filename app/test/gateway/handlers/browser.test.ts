@@ -33,7 +33,7 @@ testSsh("in an SSH workspace the browser opens the host's pages and writes the h
   expect(opened.url).toBe(`http://127.0.0.1:${opened.previewForward?.localPort}/form?a=1`)
 
   await invokeRpc('browser.navigate', { ...call, url: `localhost:${site.port}/report` })
-  const path = join(home, 'Downloads/report.csv')
+  const path = join(home, 'Downloads/报表.csv')
   expect(await invokeRpc('browser.downloads', { ...call, action: 'wait' })).toMatchObject({
     download: { path: `local:${path}` },
   })

@@ -132,6 +132,13 @@ describe('in a page', () => {
     expect((await snapshot()).elements.map(({ name }) => name)).toEqual(['bill', 'arrival', 'size'])
   })
 
+  test('a day of a calendar is listed once', async () => {
+    const [full, half] = ['<div><span>7</span></div>', '<b>8</b> <i>9</i>']
+    await open(`<table style="cursor: pointer"><td>${full}<td>${half}</table>`)
+    const { elements } = await snapshot({ mode: 'all' })
+    expect(elements.map(({ tag, name }) => `${tag} ${name}`).slice(-4)).toEqual(['td 7', 'td 8 9', 'b 8', 'i 9'])
+  })
+
   test('of several that read alike each tells its item', async () => {
     const row = (name: string, control = '<button>Call</button>') => `<tr><td>${name}<td>${control}</tr>`
     await open(`<table><tr><th>Name<th>Do</tr>${row('Ann')}${row('Bob', 'away')}${row('Eve')}</table>
@@ -188,13 +195,16 @@ describe('in a page', () => {
       <input id="gone"><input id="away" style="display: none"><select id="pick"><option>One</select>
       <p style="position: relative"><input id="star" type="radio" style="position: absolute; inset: 0; width: 99px; height: 20px">
         <label for="star">Star</label></p>
-      <p style="position: absolute; top: 3000px"><a id="far" href="#">Far</a><b id="veil" style="position: absolute; inset: 0"></b></p>`)
+      <p style="position: absolute; top: 3000px"><a id="far" href="#">Far</a><b id="veil" style="position: absolute; inset: 0"></b></p>
+      <form style="position: absolute; top: 2000px; padding: 30px"><p><input id="city" role="combobox"></p>
+        <b id="cookies" style="position: absolute; inset: 0">Cookies</b></form>`)
     const { elements } = await snapshot()
     const framed = await pointOf({ ref: elements.at(-1)?.ref })
     expect(framed).toMatchObject({ x: 150, y: 100, framePath: '0' })
     expect(framed).not.toHaveProperty('occludedBy')
     expect(await pointOf({ selector: '#far' })).toMatchObject({ ok: true, occludedBy: { selector: '#veil' } })
     expect(await pointOf({ selector: 'label' })).toMatchObject({ ok: true, ownLabel: true })
+    expect(await pointOf({ selector: '#city' })).toMatchObject({ ok: true, occludedBy: { selector: '#cookies' } })
     await page.evaluate('gone.remove()')
     for (const [target, errorCode] of [
       [{ ref: elements[0]?.ref }, 'TARGET_NOT_FOUND'],

@@ -79,6 +79,12 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     })
     await call('select_option', { selector: '#slot', value: '2' })
     expect(await read('slot.value')).toBe('2')
+    await call('select_option', { selector: '#extras', label: 'Bag' })
+    expect(await call('select_option', { selector: '#extras', value: 'Seat' })).toMatchObject({
+      chosen: ['Seat', 'Bag'],
+    })
+    await call('click', { selector: '#city' }) // over which lies what is chosen
+    expect(await read('said.textContent')).toBe('open;')
     await call('click', { selector: '#buy' })
     await call('wait_for', { kind: 'url', value: '/echo' })
     expect(await read('Object.fromEntries(new URL(location).searchParams)')).toEqual({
@@ -257,6 +263,14 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     await open('/order')
     expect(await text()).toBe(`${before + 1} orders`)
     await call('reload')
+  },
+
+  async 'a page that has only begun to come'({ open, call, refs }) {
+    await open('/')
+    await call('evaluate', { script: `next.href = '/slow'` })
+    await call('click', { selector: '#next' })
+    await call('wait_for', { kind: 'url', value: '/slow' })
+    expect(Object.keys(await refs())).toEqual(['Pay'])
   },
 
   async 'an address that is opened again shows what is there now'({ open, said, text }, { site }) {
@@ -440,7 +454,7 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
 
   async download({ open, call }, { app }) {
     await open('/files')
-    for (const name of ['report.csv', 'report (1).csv']) {
+    for (const name of ['报表.csv', '报表 (1).csv']) {
       await call('downloads', { action: 'clear' })
       await call('click', { selector: '#get' })
       const path = join(app.home, 'Downloads', name)
@@ -584,7 +598,7 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
 }
 
 test.each(ENGINES)('%s carries out every task', async (engine) => {
-  const desk = await startBrowserDesk()
+  const desk = await startBrowserDesk([], { env: { LANG: '' } }) // as on a server
   const failures: string[] = []
   for (const [name, task] of Object.entries(TASKS))
     await task(desk.on(engine), desk).catch((error) => {

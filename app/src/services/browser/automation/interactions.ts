@@ -80,7 +80,12 @@ export async function click(call: PageCall, args: ClickArgs) {
   try {
     // The driver takes the control's own label for a cover, and a control that is only drawn by its label for hidden.
     if (point.ok && point.ownLabel && target.entry.main) await call.page.mouse.click(point.x, point.y, how)
-    else await target.locator.click({ ...how, force: args.force === true, ...limitsOf(call) })
+    else
+      await target.locator.click({
+        ...how,
+        force: args.force === true || (point.ok && point.ownLabel),
+        ...limitsOf(call),
+      })
   } catch (error) {
     call.signal?.throwIfAborted()
     const reason = stripVTControlCharacters(messageOf(error)) || '点击失败' // the driver colours its log
@@ -166,15 +171,18 @@ export async function selectOption(call: PageCall, args: SelectArgs) {
   if (!value && !label) throw codedError('TARGET_REQUIRED', 'browser_select_option 需要 value 或 label')
   const target = await locateTarget(call, args)
   const action = { ...actedOn(args, target, 'select'), value: value || label }
-  // The driver would take the first 9:00, whatever day was meant.
-  const countCalled = (element: object, label: string) =>
-    Array.from((element as { options: ArrayLike<{ text: string }> }).options).filter(
-      ({ text }) => text.trim() === label.trim(),
-    ).length
-  const called = value ? 1 : await target.locator.evaluate(countCalled, label, limitsOf(call)).catch(() => 1)
-  const failure =
-    called > 1 || (await failureOf(call, target.locator.selectOption(value ? { value } : { label }, limitsOf(call))))
-  if (!failure) {
+  let isForScript = false
+  /** The driver would take the first 9:00, whatever day was meant, and of several choices leave only the last. */
+  const asksForScript = (element: object, label: string) => {
+    const { multiple, options = [] } = element as { multiple?: boolean; options?: ArrayLike<{ text: string }> }
+    return multiple === true || Array.from(options).filter(({ text }) => label && text.trim() === label).length > 1
+  }
+  async function choose() {
+    isForScript = await target.locator.evaluate(asksForScript, value ? '' : label.trim(), limitsOf(call))
+    if (!isForScript) await target.locator.selectOption(value ? { value } : { label }, limitsOf(call))
+  }
+  const failure = await failureOf(call, choose())
+  if (!failure && !isForScript) {
     call.record('change', action)
     return { ok: true, value: value || undefined, label: label || undefined, framePath: target.entry.path }
   }

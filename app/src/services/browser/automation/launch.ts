@@ -4,6 +4,7 @@ import type { Browser, LaunchOptions } from 'playwright-core'
 import { codedError } from '../../../foundation/base/coded-error.ts'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { findBrowser, folderOfConfined } from '../../shell/browser/find-browser.ts'
+import { browserEnvironment } from '../../shell/browser/profile.ts'
 
 export type Channel = 'chrome' | 'msedge' | 'chromium'
 
@@ -46,6 +47,7 @@ export async function launchBrowser(
   const driver = await loadDriver()
   const options: LaunchOptions = {
     headless,
+    env: browserEnvironment(),
     chromiumSandbox: process.getuid?.() !== 0, // as root the browser does not start with it
     // The program has its own order of quitting.
     handleSIGINT: false,

@@ -161,9 +161,10 @@ export const selectOption: PageScripts['selectOption'] = (target, value, label) 
       return { ok: false, error: '未找到匹配的 option（请传 value 或 label）', errorCode: 'OPTION_NOT_FOUND' }
     if (isDisabled(option))
       return { ok: false, error: `选项“${optionLabelOf(option)}”已禁用`, errorCode: 'NOT_EDITABLE' }
-    element.selectedIndex = option.index
+    option.selected = true // beside those that a list has already
     announceChange(element)
-    return { ok: true, value: option.value, label: option.text.trim() }
+    const all = element.multiple ? [...element.selectedOptions].map(optionLabelOf) : undefined
+    return { ok: true, value: option.value, label: option.text.trim(), chosen: all }
   })
 
 /** The element itself, the one that its label stands for, or the first inside it. */

@@ -82,6 +82,13 @@ export interface Field {
  */
 export type FieldFocus = 'field' | 'editor' | 'beside' | 'none'
 
+export type Choice = {
+  value: string
+  label: string
+  /** All that a list with several has now. */
+  chosen?: string[]
+}
+
 /** In the top document, whatever its scroll position. */
 export interface ElementBounds extends Box {
   framePath: string

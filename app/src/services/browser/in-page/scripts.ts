@@ -10,7 +10,7 @@ import type * as Report from './reports.ts'
 import type { BrowserSnapshot, SnapshotPlan } from './snapshot.ts'
 
 export interface PageScripts {
-  snapshot(plan: SnapshotPlan): BrowserSnapshot
+  snapshot(plan: SnapshotPlan): Promise<BrowserSnapshot>
   expect(assertions: Assertion[], frame: FrameSpec): ExpectReport
   evaluate(run: () => Promise<unknown>, maxChars: number): Promise<EvaluationReport>
   probe(run: () => Promise<unknown>): Promise<ProbeReport>
@@ -24,7 +24,7 @@ export interface PageScripts {
   readField(target: Report.Target): Report.Attempt<Report.Field>
   selectField(target: Report.Target, clear: boolean): Report.Attempt<{ focus: Report.FieldFocus }>
   typePrepare(target: Report.Target, text: string, clear: boolean): Report.Attempt<Report.Field>
-  selectOption(target: Report.Target, value: string, label: string): Report.Attempt<{ value: string; label: string }>
+  selectOption(target: Report.Target, value: string, label: string): Report.Attempt<Report.Choice>
   uploadFile(target: Report.Target, file: Report.UploadedFile): Report.Attempt<Report.Upload>
   focusField(): { ok: true }
   scrollTarget(target: Report.Target, by: Report.Offset): Report.Attempt<{ framePath: string; tag: string }>

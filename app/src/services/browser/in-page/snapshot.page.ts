@@ -4,6 +4,7 @@ import { formatRef, REF_ATTRIBUTE, refLifecycleNote } from '../element-refs.ts'
 import { matches, ofDocument } from './dom.page.ts'
 import {
   attributeOf,
+  centreOf,
   HEADING_SEL,
   isEmptyBox,
   isGreyed,
@@ -39,6 +40,8 @@ const SNAPSHOT_SCAN_LIMIT = 20_000
 const SNAPSHOT_SAMPLE_LIMIT = 5
 const FILTERED_SAMPLE_LIMIT = 3
 const FRAME_DEPTH_LIMIT = 10
+const ARRIVAL_LIMIT_MS = 3000
+const ARRIVAL_LOOK_MS = 50
 
 const INTERACTIVE_SEL =
   'a, button, summary, input, textarea, select, label, [role=button], [role=link], [role=textbox], [role=combobox], ' +
@@ -63,7 +66,18 @@ function matchesMode(element: Element, mode: SnapshotMode): boolean {
   if (mode === 'dom' || matches(element, INTERACTIVE_SEL)) return true
   if (mode === 'interactive') return false
   const hasAria = element.getAttributeNames().some((name) => name.startsWith('aria-'))
-  return hasAria || matches(element, `${HEADING_SEL}, ${SEMANTIC_SEL}`) || isClickable(element)
+  if (hasAria || matches(element, `${HEADING_SEL}, ${SEMANTIC_SEL}`)) return true
+  return isClickable(element) && !fillsCell(element)
+}
+
+/** All that a clickable cell says, in its middle: a click on the cell reaches it. */
+function fillsCell(element: Element): boolean {
+  const cell = element.parentElement
+  const text = element.textContent.trim()
+  if (!text || !cell || !isClickable(cell) || cell.textContent.trim() !== text) return false
+  const { x, y } = centreOf(cell.getBoundingClientRect())
+  const { left, right, top, bottom } = element.getBoundingClientRect()
+  return x >= left && x <= right && y >= top && y <= bottom
 }
 
 const MAX_OPTIONS = 30
@@ -252,7 +266,15 @@ const textsOfFrames = () =>
     .filter(({ path, doc }) => path !== 'main' && isShown(doc.defaultView))
     .map(({ path, doc }) => ({ path, text: shownTextIn(ofDocument(doc, 'body') ?? doc.documentElement) }))
 
-export function snapshot(plan: SnapshotPlan): BrowserSnapshot {
+/** Right after a login it has only begun to come. One that never ends is read as it is. */
+async function documentArrives() {
+  const deadline = performance.now() + ARRIVAL_LIMIT_MS
+  while (window === top && document.readyState === 'loading' && performance.now() < deadline)
+    await new Promise((resolve) => setTimeout(resolve, ARRIVAL_LOOK_MS))
+}
+
+export async function snapshot(plan: SnapshotPlan): Promise<BrowserSnapshot> {
+  await documentArrives()
   const { refs, alike, ...found } = collect(plan)
   const text = window === top || isShown(window) ? pageText() : ''
   const textPreview = previewOf(text, plan.ownDocumentOnly ? [] : textsOfFrames())

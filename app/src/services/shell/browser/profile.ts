@@ -133,10 +133,11 @@ export function dropForeignLock(profileDir: string) {
   }
 }
 
-/** Without a locale the browser drops every chosen file whose name is not ASCII. */
-export function browserEnvironment(profileDir: string): NodeJS.ProcessEnv {
+/** Without a locale the browser drops every chosen file whose name is not ASCII, and calls such a download "download". */
+export function browserEnvironment(profileDir?: string): NodeJS.ProcessEnv {
   // Else it makes a folder for them in the profile of the user's own browser.
-  const env: NodeJS.ProcessEnv = { ...process.env, BREAKPAD_DUMP_LOCATION: join(profileDir, 'Crash Reports') }
+  const crashes = profileDir && { BREAKPAD_DUMP_LOCATION: join(profileDir, 'Crash Reports') }
+  const env: NodeJS.ProcessEnv = { ...process.env, ...crashes }
   if (!/^(?:C|POSIX)$/.test(env.LC_ALL || env.LC_CTYPE || env.LANG || 'C')) return env
   return { ...env, [env.LC_ALL ? 'LC_ALL' : 'LC_CTYPE']: 'C.UTF-8' }
 }
