@@ -4,13 +4,13 @@ import temml from 'temml'
 import { childAt, childrenOf, elementsIn } from './xml.ts'
 
 const MARKED = /^(?:(\$\$?)(?!\$)((?:\\.|[^\\$`])+)\1|(\\\()(.+?)\\\)|\\\[(.+?)\\\])/s
-/** What neither prices nor variables have: `\frac`, or a raised sign alone, as in `m$^2$`. */
-const COMMAND = /\\[a-z]{2}|^[_^](?:.|\{.*\})$/is
+/** What neither prices nor variables have: `\frac`, or a raised sign, as in `m$^2$`, `Na^+` and `^{14}C`. */
+const COMMAND = /\\[a-z]{2}|[_^]\{|\^[-+]$|^[_^].$/i
 /**
  * Begins and ends as formulas do, and holds no signs of programs: neither `100，` before the next price nor `bin:`
  * before the next variable.
  */
-const FORMULA = /^(?:[-+×÷<>=]|(?=[\p{L}\p{N}([{|±√∠△⊙\\+-])[^\n"~#@?;]*[\p{L}\p{N})\]}|!'′°%,.=])$/u
+const FORMULA = /^(?:[-+×÷<>=]|(?:= ?(?!\p{Script=Han}))?(?=[\p{L}\p{N}([{|±√∠△⊙\\+-])[^\n"~#@?;]*[\p{L}\p{N})\]}|!'′°%,.=])$/u
 /** Such as the name of a field to be filled in. */
 const WORDS = /[a-z]{4}|[a-z]{2} +[a-z]{2}|^[^=]*\p{Script=Han}[^=]*$/u
 
@@ -32,6 +32,8 @@ function forWord(latex: string): string {
     .replace(/(?<!\\)\|([^|()]+)(?<!\\)\|/g, '\\left|$1\\right|')
     .replaceAll('(', '\\left(')
     .replaceAll(')', '\\right)')
+    .replace(/\[(?=[^[\]()]*\\right\))/g, '\\left[') // [0,1)
+    .replace(/(?<=\\left\([^[\]()]*)\]/g, '\\right]')
 }
 
 export interface Formula {
@@ -62,7 +64,7 @@ export function formulaAt(text: string, before = ''): Formula | undefined {
       .replaceAll('<mspace></mspace>', '')
     const math = new DOMParser().parseFromString(rendered, 'application/xml').documentElement!
     elementsIn(math, 'annotation')[0]!.textContent = forWord(latex)
-    const plain = closeGaps(textOf(childrenOf(math)[0]!)).replace(/([_^])(\d+)/g, shrink)
+    const plain = closeGaps(textOf(childrenOf(math)[0]!)).replace(/([_^])(\d+)(?: (?=\p{L}))?/gu, shrink)
     return { raw, markup: new XMLSerializer().serializeToString(math), text: plain }
   } catch {
     return // such as an unknown command

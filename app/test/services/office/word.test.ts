@@ -97,7 +97,7 @@ test('formulas become equations, and dollars in prices and programs stay', () =>
   ]
   const source = `# $\\frac{1}{2}$ 的认识
 
-计算 $1\\frac{1}{2}+x^2$，\\( \\sqrt{a+b} \\)，25$^\\circ$C，$50%$，$S_{长方形}=ab$。
+计算 $1\\frac{1}{2}+x^2$，\\( \\sqrt{a+b} \\)，25$^\\circ$C，$50%$，$Na^+$，$S_{长方形}=ab$。
 
 $$
 x = 1
@@ -107,6 +107,7 @@ $$
 | 式 | 价 | 又 |
 |---|---|---|
 | $(a+b)^2$ | $100 | $80 |
+| $x$ |  |  |
 
 ${ordinary.join('\n\n')}
 
@@ -114,12 +115,16 @@ ${ordinary.join('\n\n')}
 `
   const { folder, office } = startOffice({
     'a.md': source,
-    'a.json': '{"track": "李", "changes": [{"delete": "计算"}]}',
+    'a.json': `{"track": "李", "changes": [
+      {"delete": "计算"},
+      {"row": "$100", "insert": ["甲"]},
+      {"row": "$100", "fill": ["乙"]}
+    ]}`,
   })
   office('a.docx', '--input', 'a.md')
   const text = office('--input', 'a.docx')
   for (const part of [
-    '# 1/2 的认识\n\n计算 1 1/2+x^2，√(a+b)，25°C，50%，S_长方形=ab。\n\nx=1−2\n\n',
+    '# 1/2 的认识\n\n计算 1 1/2+x^2，√(a+b)，25°C，50%，Na^+，S_长方形=ab。\n\nx=1−2\n\n',
     '| (a+b)^2 | $100 | $80 |',
     ...ordinary.map((line) => line.replaceAll('\\', '')),
     'echo $x$',
@@ -127,7 +132,11 @@ ${ordinary.join('\n\n')}
     expect(text).toContain(part)
   expect(mainPart(folder, 'a.docx')).toContain('<m:f><m:num><m:r><m:t>1</m:t></m:r></m:num>')
   office('b.docx', '--input', 'a.docx', '--input', 'a.json')
-  expect(office('--input', 'b.docx')).toContain('<del author="李">计算 1 1/2+x^2')
+  const changed = office('--input', 'b.docx')
+  expect(changed).toContain('<del author="李">计算 1 1/2+x^2')
+  expect(changed).toContain(`| <del author="李">(a+b)^2</del><ins author="李">乙</ins> | $100 | $80 |
+| <ins author="李">甲</ins> |  |  |
+| x |  |  |`)
 
   office('a.pptx', '--input', 'a.md')
   expect(office('--input', 'a.pptx')).toContain('计算 1 1/2+x²，√(a+b)')
@@ -241,7 +250,8 @@ test('a form is filled by the columns that reading shows, its empty rows first, 
       row('<td rowspan="3">学历</td>', '<td>序号</td>', '<td colspan="2">学校</td>'),
       row('<td></td>', '<td colspan="2"></td>'),
       row('<td></td>', '<td colspan="2"></td>'),
-      row('<td>编号</td>', '<td>物品</td>', '<td>数量</td>', '<td>备注</td>'),
+      row('<td rowspan="2">编号</td>', '<td rowspan="2">物品</td>', '<td colspan="2">数量</td>'),
+      row('<td>领</td>', '<td>还</td>'),
       row('<td>1</td>', '<td></td>', '<td></td>', '<td></td>'),
       row('<td>合计</td>', '<td></td>', '<td></td>', '<td></td>'),
     ].join('')}</table>`,
@@ -249,7 +259,7 @@ test('a form is filled by the columns that reading shows, its empty rows first, 
       {"row": "姓名", "fill": [null, "张三", null, 13800000000]},
       {"row": "紧急联系人姓名", "fill": [null, null, "李四"]},
       {"row": "学校", "insert": [["", 1, "一中"], ["", 2, "北大"], ["", 3, "清华"]]},
-      {"row": "编号", "insert": [["1", "甲"], ["2", "乙"]]}
+      {"row": "编号", "insert": [[null, "甲", 5, 4], ["2", "乙"]]}
     ]`,
     'label.json': '[{"row": "紧急联系人姓名", "fill": [null, "李四"]}]',
     'above.json': '[{"row": "学校", "insert": [["1", "一中"]]}]',
@@ -263,8 +273,9 @@ test('a form is filled by the columns that reading shows, its empty rows first, 
 |  | 1 | 一中 |  |
 |  | 2 | 北大 |  |
 |  | 3 | 清华 |  |
-| 编号 | 物品 | 数量 | 备注 |
-| 1 | 甲 |  |  |
+| 编号 | 物品 | 数量 |  |
+|  |  | 领 | 还 |
+| 1 | 甲 | 5 | 4 |
 | 2 | 乙 |  |  |
 | 合计 |  |  |  |`)
   expect(office('c.docx', '--input', 'a.docx', '--input', 'label.json')).toContain('第 1 格 紧急联系人姓名、第 3 格')

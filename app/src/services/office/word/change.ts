@@ -18,8 +18,17 @@ import {
   savePart,
 } from '../xml.ts'
 import { createNumbering } from './numbering.ts'
-import { cellsOf, columnsOf, paragraphsOf, rowsOf } from './read.ts'
-import { createRun, mainRunOf, mark, paragraphText, replaceText, strikeOutAll, type Tracked } from './runs.ts'
+import { columnsOf, paragraphsOf, rowsOf } from './read.ts'
+import {
+  createRun,
+  mainRunOf,
+  mark,
+  paragraphText,
+  replaceText,
+  strikeOutAll,
+  strikeOutFormulas,
+  type Tracked,
+} from './runs.ts'
 
 /** One of `find`, `delete`, `after`, `before` and `row` names the place by a text that stands there. */
 interface Change {
@@ -176,27 +185,28 @@ function fillCell(cell: Element, text: string, tracked: Tracked) {
   const [first, ...others] = paragraphsOf(cell)
   if (!first) refuse(`这一格里不是文字，填不了“${text}”`)
   for (const paragraph of others) deleteParagraph(paragraph, tracked)
+  strikeOutFormulas(first, tracked)
   replaceText(first, 0, paragraphText(first).length, text, tracked)
 }
 
 function fillRow(row: Element, texts: (string | null)[], tracked: Tracked) {
   const columns = columnsOf(row)
-  for (const [at, text] of texts.entries()) {
-    const cell = columns[at]
-    if (cell && text !== null) fillCell(cell, String(text), tracked)
-    else if (text) {
-      const places = columns.flatMap((each, at) =>
-        each ? `第 ${at + 1} 格 ${cellText(each).slice(0, 20)}`.trim() : [],
-      )
-      refuse(`“${text}”不能写在第 ${at + 1} 格。这一行只有：${places.join('、')}，其余的和它们合并了。不写的格给 null`)
-    }
+  const wrong = texts.findIndex((text, at) => text && !columns[at])
+  if (wrong >= 0) {
+    const places = columns.flatMap((each, at) => (each ? `第 ${at + 1} 格 ${cellText(each).slice(0, 20)}`.trim() : []))
+    refuse(
+      `“${texts[wrong]}”不能写在第 ${wrong + 1} 格。这一行只有：${places.join('、')}，其余的和它们合并了。不写的格给 null`,
+    )
   }
+  for (const [at, text] of texts.entries())
+    if (columns[at] && text !== null) fillCell(columns[at], String(text), tracked)
 }
 
-const ONLY_THERE = /^w:(del|moveFrom|tblHeader|commentReference|footnoteReference|drawing|pict|object|tbl)$/
+const ONLY_THERE =
+  /^(w:(del|moveFrom|tblHeader|commentReference|footnoteReference|drawing|pict|object|tbl)|m:oMath(Para)?)$/
 
 /** In the format of the row above it. */
-function createRow(model: Element, texts: string[], tracked: Tracked): Element {
+function createRow(model: Element, texts: (string | null)[], tracked: Tracked): Element {
   const row = model.cloneNode(true) as Element
   for (const element of elementsIn(row, '*')) {
     if (ONLY_THERE.test(element.nodeName) || RANGE_END.test(element.nodeName)) remove(element)
@@ -224,27 +234,32 @@ function createRow(model: Element, texts: string[], tracked: Tracked): Element {
   return row
 }
 
-/** Those below a row that a form keeps for the texts: empty, or numbered as they are. */
-function readyRows(row: Element, texts: string[][]): Element[] {
-  const all = rowsOf(closest(row, 'w:tbl')!)
-  const first = all.indexOf(row) + 1
-  const below = all.slice(first, first + texts.length)
-  const end = below.findIndex((each, at) => {
-    const cells = cellsOf(each)
-    const isReady =
-      cells.length === cellsOf(row).length &&
-      cells.every((cell, column) => !cellText(cell) || (!column && cellText(cell) === texts[at]![0])) &&
-      !elementsIn(each, '*').some(({ nodeName }) => ONLY_THERE.test(nodeName))
-    return !isReady
+/** Those below a row that a form keeps for the texts: empty, but for their numbers. */
+function readyRows(below: Element[], texts: (string | null)[][]): Element[] {
+  const end = below.findIndex((row, at) => {
+    const isReady = columnsOf(row).every((cell, column) => {
+      const text = texts[at]![column]
+      if (cell === undefined) return !text
+      const old = cell && cellText(cell)
+      return !old || (!column && (text ? text === old : /^\d+$/.test(old)))
+    })
+    return !isReady || elementsIn(row, '*').some(({ nodeName }) => ONLY_THERE.test(nodeName))
   })
   return end < 0 ? below : below.slice(0, end)
 }
 
-function changeRow(row: Element, { insert, fill }: Change, tracked: Tracked) {
+function changeRow(row: Element, change: Change, tracked: Tracked) {
+  const { insert, fill } = change
   if (fill) return fillRow(row, fill, tracked)
   if (!Array.isArray(insert)) refuse('"row" 要配 "fill": ["…"]（填这一行）或 "insert": [["…"]]（在下面加行）')
-  const rows = insert.every(Array.isArray) ? (insert as string[][]) : [insert as string[]]
-  const ready = readyRows(row, rows)
+  const given = insert.every(Array.isArray) ? (insert as string[][]) : [insert as string[]]
+  const rows = given.map((texts) => texts.map((text) => text || null))
+  const all = rowsOf(closest(row, 'w:tbl')!)
+  const below = all.slice(all.indexOf(row) + 1)
+  const ready = readyRows(below.slice(0, rows.length), rows)
+  // A new text would cut a cell that goes on below, such as a heading over two rows.
+  const isCut = !ready.length && below[0] && columnsOf(below[0]).some((cell, at) => cell === null && rows[0]![at])
+  if (isCut) return changeRow(below[0]!, change, tracked)
   const last = ready.at(-1) ?? row
   for (const texts of rows.slice(ready.length).reverse()) insertAfter(createRow(last, texts, tracked), last)
   for (const [at, each] of ready.entries()) fillRow(each, rows[at]!, tracked)

@@ -156,16 +156,16 @@ const within = (parent: Element, name: string): Element[] =>
         : [],
   )
 export const rowsOf = (table: Element) => within(table, 'w:tr')
-export const cellsOf = (row: Element) => within(row, 'w:tc')
+const cellsOf = (row: Element) => within(row, 'w:tc')
 export const paragraphsOf = (cell: Element) => within(cell, 'w:p')
 
-/** The cell that begins in each column; none where one goes on from the left or from above. */
-export const columnsOf = (row: Element): (Element | undefined)[] =>
+/** The cell that begins in each column; null where one goes on from above, and undefined from the left. */
+export const columnsOf = (row: Element): (Element | null | undefined)[] =>
   cellsOf(row).flatMap((cell) => {
     const span = Number(childAt(cell, 'w:tcPr', 'w:gridSpan')?.getAttribute('w:val') ?? 1)
     const merge = childAt(cell, 'w:tcPr', 'w:vMerge')
     const goesOn = merge && merge.getAttribute('w:val') !== 'restart'
-    return [goesOn ? undefined : cell, ...Array<undefined>(span - 1).fill(undefined)]
+    return [goesOn ? null : cell, ...Array<undefined>(span - 1).fill(undefined)]
   })
 
 export async function readWord(input: Input, { images, compare }: Options): Promise<string> {

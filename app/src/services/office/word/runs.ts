@@ -186,14 +186,18 @@ function writeOutField(field: Element) {
   dissolve(field)
 }
 
-/** With its notes, pictures, fields and formulas. */
-export function strikeOutAll(paragraph: Element, tracked: Tracked) {
+export function strikeOutFormulas(paragraph: Element, tracked: Tracked) {
   for (const formula of elementsIn(paragraph, 'm:oMath')) {
     const whole = closest(formula, 'm:oMathPara') ?? formula
     if (closest(whole, 'w:p') !== paragraph || closest(whole, 'w:del')) continue
     if (tracked) markDeleted(whole, tracked)
     else remove(whole)
   }
+}
+
+/** With its notes, pictures, fields and formulas. */
+export function strikeOutAll(paragraph: Element, tracked: Tracked) {
+  strikeOutFormulas(paragraph, tracked)
   for (const field of elementsIn(paragraph, 'w:fldSimple')) writeOutField(field)
   // Without its text, a field to fill in would show its hint.
   for (const field of elementsIn(paragraph, 'w:sdt'))
