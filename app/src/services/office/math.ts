@@ -5,14 +5,14 @@ import { childAt, childrenOf, elementsIn } from './xml.ts'
 
 const MARKED = /^(?:(\$\$?)(?!\$)((?:\\.|[^\\$`])+)\1|(\\\()(.+?)\\\)|\\\[(.+?)\\\])/s
 /** What neither prices nor variables have: `\frac`, or a raised sign, as in `m$^2$`, `Na^+` and `^{14}C`. */
-const COMMAND = /\\[a-z]{2}|[_^]\{|\^[-+]$|^[_^].$/i
+const COMMAND = /\\[a-z]{2}|[_^]\{|\^[-+*]$|^[_^].$/i
 /**
  * Begins and ends as formulas do, and holds no signs of programs: neither `100，` before the next price nor `bin:`
  * before the next variable.
  */
-const FORMULA = /^(?:[-+×÷<>=]|(?:= ?(?!\p{Script=Han}))?(?=[\p{L}\p{N}([{|±√∠△⊙\\+-])[^\n"~#@?;]*[\p{L}\p{N})\]}|!'′°%,.=])$/u
+const FORMULA = /^(?:[-+×÷<>=]|(?=[=\p{L}\p{N}([{|±√∠△⊙\\+-])[^\n"~#@?;]*[\p{L}\p{N})\]}|!'′°℃%↑↓,.=])$/u
 /** Such as the name of a field to be filled in. */
-const WORDS = /[a-z]{4}|[a-z]{2} +[a-z]{2}|^[^=]*\p{Script=Han}[^=]*$/u
+const WORDS = /[a-z]{4}|[A-Z]{7}|[A-Z]{2}_[A-Z]{2}|[a-z]{2} +[a-z]{2}|^=?[^=]*\p{Script=Han}[^=]*$/u
 
 function isFormula(latex: string, before: string, after: string) {
   if (/^\s/.test(latex) !== /\s$/.test(latex)) return false
@@ -26,7 +26,9 @@ const BLANK = /\\underline\{(?:\\q?quad|\\(?:hspace|phantom)\{[^}]*\}|\\[ ,;]|[~
 
 /** With brackets in pairs, as Word has them, and no sign at an end: LibreOffice shows question marks for others. */
 function forWord(latex: string): string {
-  const text = latex.replace(/^[=<>×÷+]|[=<>×÷+]$/g, '\\text{$&}')
+  const text = latex
+    .replace(/\^(?:([+*])|\{(\d*\+)\})/g, '^{\\text{$1$2}}') // Ca^{2+}
+    .replace(/^[=<>×÷+]|[=<>×÷+]$/g, '\\text{$&}')
   if (/\\(left|big)/i.test(latex)) return text
   return text
     .replace(/(?<!\\)\|([^|()]+)(?<!\\)\|/g, '\\left|$1\\right|')
@@ -62,6 +64,7 @@ export function formulaAt(text: string, before = ''): Formula | undefined {
       .renderToString(latex, { displayMode, annotate: true, throwOnError: true })
       .replaceAll('<mrow></mrow>', '<mtext>\u200b</mtext>') // Word draws a box for nothing: H2O has a 2 behind nothing
       .replaceAll('<mspace></mspace>', '')
+      .replace(/<mo[^>]*>\+<\/mo>(?=(<\/mrow>)?<\/msu(p|bsup)>)/g, '<mtext>+</mtext>')
     const math = new DOMParser().parseFromString(rendered, 'application/xml').documentElement!
     elementsIn(math, 'annotation')[0]!.textContent = forWord(latex)
     const plain = closeGaps(textOf(childrenOf(math)[0]!)).replace(/([_^])(\d+)(?: (?=\p{L}))?/gu, shrink)

@@ -93,11 +93,11 @@ test('formulas become equations, and dollars in prices and programs stay', () =>
     '原价$100，折后$80，约US$90或A$95',
     '$HOME 和 $PATH，$JAVA_HOME/bin:$PATH',
     '=SUM($A$1:$A$10)，单价($)和总价($)',
-    '把 $姓名$ 换成真名，见\\[1\\]',
+    '把 $姓名$ 和 $USER_NAME$ 换成真名，见\\[1\\]',
   ]
   const source = `# $\\frac{1}{2}$ 的认识
 
-计算 $1\\frac{1}{2}+x^2$，\\( \\sqrt{a+b} \\)，25$^\\circ$C，$50%$，$Na^+$，$S_{长方形}=ab$。
+计算 $1\\frac{1}{2}+x^2$，\\( \\sqrt{a+b} \\)，25$^\\circ$C，$50%$，$c(Na^+)$，$S_{长方形}=ab$。
 
 $$
 x = 1
@@ -124,7 +124,7 @@ ${ordinary.join('\n\n')}
   office('a.docx', '--input', 'a.md')
   const text = office('--input', 'a.docx')
   for (const part of [
-    '# 1/2 的认识\n\n计算 1 1/2+x^2，√(a+b)，25°C，50%，Na^+，S_长方形=ab。\n\nx=1−2\n\n',
+    '# 1/2 的认识\n\n计算 1 1/2+x^2，√(a+b)，25°C，50%，c(Na^+)，S_长方形=ab。\n\nx=1−2\n\n',
     '| (a+b)^2 | $100 | $80 |',
     ...ordinary.map((line) => line.replaceAll('\\', '')),
     'echo $x$',
