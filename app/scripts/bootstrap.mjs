@@ -119,7 +119,8 @@ function setUpPackages() {
   const current = existsSync(stamp) && existsSync(runtime) ? readFileSync(stamp, 'utf8') : ''
   if (current !== wanted) {
     // Standard output belongs to the program that follows, so npm's own goes to standard error.
-    must('npm', ['ci', '--no-fund', '--no-audit'], { stdio: ['ignore', 2, 2], shell: process.platform === 'win32' })
+    const options = { stdio: ['ignore', 2, 2], shell: process.platform === 'win32' }
+    must('npm', ['ci', '--include=dev', '--no-fund', '--no-audit'], options)
     const unfetched = unfetchedPackages()
     if (unfetched.length) {
       console.error(

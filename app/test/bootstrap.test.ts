@@ -1,6 +1,6 @@
 // The set-up and the start of a fresh checkout, with the real npm: only its packages, the runtime and the program are small.
 import { spawnSync } from 'node:child_process'
-import { chmodSync, cpSync, existsSync, statSync, symlinkSync } from 'node:fs'
+import { chmodSync, cpSync, existsSync, readFileSync, statSync, symlinkSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { APP_ROOT } from '../src/foundation/base/app-root.ts'
@@ -24,6 +24,7 @@ function createCheckout({ runtime = `exec '${process.execPath}' "$@"`, parts = {
     name: 'zolvar-agent',
     version: '0.1.0',
     dependencies: { [RUNTIME]: 'file:../runtime' },
+    devDependencies: { builder: 'file:../builder' },
     optionalDependencies: Object.fromEntries(Object.keys(parts).map((name) => [name, '1.0.0'])),
   }
   const packages = Object.fromEntries([
@@ -32,6 +33,8 @@ function createCheckout({ runtime = `exec '${process.execPath}' "$@"`, parts = {
     ['runtime', { name: RUNTIME, version: '1.0.0' }],
     ['node_modules/zolvar-agent', { resolved: 'app', link: true }],
     [`node_modules/${RUNTIME}`, { resolved: 'runtime', link: true }],
+    ['builder', { name: 'builder', version: '1.0.0', dev: true }],
+    ['node_modules/builder', { resolved: 'builder', link: true, dev: true }],
     ...Object.entries(parts).map(([name, made]) => [
       `node_modules/${name}`,
       { version: '1.0.0', optional: true, ...made },
@@ -42,7 +45,9 @@ function createCheckout({ runtime = `exec '${process.execPath}' "$@"`, parts = {
     'app/package.json': JSON.stringify(app),
     'runtime/package.json': JSON.stringify(packages.runtime),
     'runtime/bin/node': `#!/bin/sh\n${runtime}\n`,
-    'app/scripts/build.ts': '',
+    'builder/package.json': JSON.stringify({ name: 'builder', version: '1.0.0', exports: './builder.js' }),
+    'builder/builder.js': '',
+    'app/scripts/build.ts': `import 'builder'`,
     'app/src/foundation/base/run-program.ts': 'console.log(JSON.stringify(process.env))',
   })
   chmodSync(join(root, 'runtime/bin/node'), 0o755)
@@ -63,7 +68,8 @@ function npmStart(checkout: Checkout) {
   const folders = process.env.PATH!.split(delimiter).filter((folder) => !folder.includes('node_modules'))
   for (const name of ['node', 'npm', 'sh'])
     symlinkSync(folders.map((folder) => join(folder, name)).find(existsSync)!, join(bin, name))
-  const env = { HOME: root, PATH: bin, npm_config_registry: CLOSED_PORT, npm_config_fetch_retries: '0' }
+  const settings = { npm_config_registry: CLOSED_PORT, npm_config_fetch_retries: '0' }
+  const env = { HOME: root, PATH: bin, NODE_ENV: 'production', ...settings } // in which npm leaves out what builds
   const { stdout, stderr, status } = spawnSync('npm', ['start', '--silent'], { cwd: root, env, encoding: 'utf8' })
   // As bin/zolvar-headless asks.
   const [stamp, lock] = ['node_modules/.zolvar-setup', 'package-lock.json'].map((name) =>
@@ -79,6 +85,13 @@ test('nothing of npm reaches the program, whose environment is that of the agent
   expect(PATH).toBe(bin)
   expect(Object.keys(env).filter((name) => name.startsWith('npm_'))).toEqual(['npm_config_registry'])
   expect(env.NODE_USE_SYSTEM_CA).toBe('1')
+})
+
+test('npm leaves out nothing for the machine’s own Node.js, on which none of it runs', () => {
+  const { packages } = JSON.parse(readFileSync(join(APP_ROOT, '../package-lock.json'), 'utf8'))
+  // It skips a package made for one system if its `engines` exclude that Node.js. A new version brings them: delete them.
+  const limited = Object.keys(packages).filter((folder) => packages[folder].os && packages[folder].engines)
+  expect(limited).toEqual([])
 })
 
 for (const [missing, checkout, named] of [
