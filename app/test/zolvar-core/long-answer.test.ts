@@ -48,3 +48,16 @@ test('a request that the machine slept through is waited for, and goes out again
   })
   expect((await asked).content).toBe('the answer')
 })
+
+test('on a busy machine, where timers are late, a silent model is given up all the same', async () => {
+  const service = await startModelService([{ holdStart: new Promise(() => {}) }])
+  onTestFinished(service.close)
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { signal } = new AbortController()
+  const asked = askModel({ url: service.chatUrl, headers: {}, body: {}, stream: true, signal, onPiece() {} })
+  await waitFor(() => expect(service.requests).toHaveLength(1))
+  vi.setSystemTime(Date.now() + 2000)
+  vi.advanceTimersByTime(10 * MINUTE)
+  await expect(asked).rejects.toThrow('600 秒内没有完成回答')
+})

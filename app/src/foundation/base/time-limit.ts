@@ -1,6 +1,7 @@
 // A time limit for an answer. What passes while the process stands still, as in the machine's sleep, is not held against it.
 
-const STOOD_STILL_MS = 100
+/** A timer is late by itself, too, and a long one by more. */
+const latenessOf = (ms: number) => Math.max(100, ms / 100)
 
 export type TimeLimit = ReturnType<typeof startTimeLimit>
 
@@ -8,7 +9,7 @@ export type TimeLimit = ReturnType<typeof startTimeLimit>
 export function startTimeLimit(ms: number, onPassed: () => void) {
   let endsAt = Date.now() + ms
   const timer = setTimeout(() => {
-    if (Date.now() > endsAt + STOOD_STILL_MS) startAnew()
+    if (Date.now() > endsAt + latenessOf(ms)) startAnew()
     else onPassed()
   }, ms)
   function startAnew() {
