@@ -7,6 +7,7 @@ export const MODEL_PHRASES: Phrases = {
   模型接口传输失败: 'The model service could not be reached',
   这个地址和端口上没有服务: 'nothing answers at this address and port',
   找不到这个主机名: 'no host has this name',
+  '如果浏览器打得开它，可能需要代理': 'if your browser can open it, a proxy may be needed',
   '从当前网络连不上这个服务：请使用代理，或换一个接口地址':
     'it can’t be reached from this network; use a proxy or another address',
   '代理 {}': 'proxy {}',

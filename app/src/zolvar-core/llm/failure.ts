@@ -10,10 +10,14 @@ import { parseRetryAfterMs } from './resend.ts'
 const MAX_SERVICE_TEXT_CHARS = 800
 const MIN_SECRET_CHARS = 8
 
+const UNKNOWN_HOST = '找不到这个主机名'
+/** In many offices only the proxy looks up names from outside. */
+const PROXY_MAY_HELP = '；如果浏览器打得开它，可能需要代理'
+
 /** What the system's words for a failed connection mean to a user. */
 const CONNECTION_CAUSES: readonly (readonly [RegExp, string])[] = [
   [/ECONNREFUSED/, '这个地址和端口上没有服务'],
-  [/ENOTFOUND|EAI_AGAIN/, '找不到这个主机名'],
+  [/ENOTFOUND|EAI_AGAIN/, UNKNOWN_HOST],
   [
     /self.signed certificate|unable to (?:verify the first|get (?:local )?issuer) certificate/,
     '系统不信任对方的证书；公司网络自己的证书要先装进系统，再重启本程序',
@@ -58,7 +62,8 @@ export function transportFailure(cause: unknown, url?: URL, isConnected = true, 
   const meaning = isBlocked ? BLOCKED : CONNECTION_CAUSES.find(([words]) => words.test(text))?.[1]
   const isProxy = proxy && UNANSWERED_CODES.test(codeOf(inner))
   const place = isProxy ? `代理 ${addressOf(new URL(proxy))}` : url && addressOf(url)
-  const where = [place, meaning].filter(Boolean).join('：')
+  const advice = meaning === UNKNOWN_HOST && !proxy ? PROXY_MAY_HELP : ''
+  const where = [place, meaning].filter(Boolean).join('：') + advice
   return codedError(LLM_TRANSPORT_CODE, `模型接口传输失败：${oneLine(text)}${where && `（${where}）`}`)
 }
 

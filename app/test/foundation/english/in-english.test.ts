@@ -28,6 +28,11 @@ test.for([
   ],
   [
     reportInEnglish,
+    transportFailure(new Error('getaddrinfo ENOTFOUND box.example'), new URL('https://box.example/v1'), false).message,
+    'The model service could not be reached: getaddrinfo ENOTFOUND box.example (https://box.example/v1: no host has this name; if your browser can open it, a proxy may be needed)',
+  ],
+  [
+    reportInEnglish,
     transportFailure(Object.assign(new Error(), { statusCode: 407 })).message,
     'The proxy refused: HTTP 407 (it wants a login; set the variable https_proxy to http://user:password@host:port)',
   ],
