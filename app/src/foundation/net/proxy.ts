@@ -8,7 +8,8 @@ const READ_LIMIT_MS = 3000
 
 /** To the proxy these would be other machines. So would a name without a dot. */
 const LOCAL = [
-  ...['localhost', 'local', 'internal', '0.0.0.0/8', '127.0.0.0/8', '169.254.0.0/16'],
+  ...['localhost', 'local', 'internal', 'lan', 'home', 'home.arpa'],
+  ...['0.0.0.0/8', '127.0.0.0/8', '169.254.0.0/16'],
   ...['10.0.0.0/8', '172.16.0.0/12', '192.168.0.0/16', '::/127', 'fc00::/7', 'fe80::/10'],
 ]
 
@@ -89,6 +90,16 @@ const isAmong = (host: string, port: string, places: string[]) =>
     return isInRange(host, place) || new RegExp(`^(.*\\.)?${pattern}(:${port})?$`, 'i').test(`${host}:${port}`)
   })
 
+/** An address that can't be decoded was written as it is: a password may hold a `%`. */
+function encoded(address: string): string {
+  try {
+    decodeURIComponent(address)
+    return address
+  } catch {
+    return address.replaceAll('%', '%25')
+  }
+}
+
 export const isSecure = ({ protocol }: URL) => protocol === 'https:' || protocol === 'wss:'
 
 /** As a URL. Undefined: the address is asked directly. */
@@ -98,6 +109,6 @@ export async function proxyFor(address: URL): Promise<string | undefined> {
   const setting = await currentSetting()
   const [proxy, ownPort] = isSecure(address) ? [setting.https, '443'] : [setting.http, '80']
   if (!proxy || isAmong(host, address.port || ownPort, setting.direct)) return undefined
-  const url = URL.parse(proxy.includes('://') ? proxy : `http://${proxy}`)
+  const url = URL.parse(encoded(proxy.includes('://') ? proxy : `http://${proxy}`))
   return url && /^https?:$/.test(url.protocol) ? url.href : undefined // it may speak SOCKS
 }

@@ -25,6 +25,9 @@ test.each([
   ['https://[::1]/', undefined],
   ['http://ollama:11434/', undefined],
   ['http://models.local/', undefined],
+  ['http://gpu.lan:8000/', undefined],
+  ['http://gpu.home.arpa/', undefined],
+  ['http://gpu.wlan/', 'http://plain.corp/'],
   ['https://203.0.113.9/', undefined],
   ['https://203.0.114.9/', 'http://proxy.corp:3128/'],
   ['https://[2001:db8::7]/', undefined],
@@ -92,6 +95,15 @@ test('a model is asked through the proxy that the desktop names at the time', as
   choose('none', second.port)
   clock.mockReturnValue(process.uptime() + 6)
   expect(await proxyFor(new URL(url))).toBeUndefined()
+})
+
+test.each(['50%off', '50%25off'])('a proxy is told the password that stands in its address as %s', async (written) => {
+  const proxy = await startProxy()
+  vi.stubEnv('http_proxy', `http://ann:${written}@127.0.0.1:${proxy.port}`)
+  await ask('http://model.example/v1/chat/completions')
+  await probeModel({ baseUrl: 'http://model.example/v1', model: 'm' })
+  const login = `Basic ${btoa('ann:50%off')}`
+  expect(proxy.requests.map(({ headers }) => headers['proxy-authorization'])).toEqual([login, login])
 })
 
 test.each(['http', 'https'])('a proxy that wants a login, or has been quit, is named: %s', async (scheme) => {
