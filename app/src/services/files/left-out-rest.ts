@@ -13,11 +13,11 @@ const WORDS = [
   '(?:其余|剩余|原有|现有)的?(?:代码|内容|部分)',
   'unchanged',
   'omitted',
-  'same as before',
+  'as before',
   '(?:stays?|remains?) the same',
-  'existing code',
+  '(?:existing|remaining|previous|other) code',
   'rest of',
-  String.raw`(?:其[余他它]|剩余|原有|现有|\b(?:existing|remaining|previous|other)\b).*(?:\.{3}|…)`,
+  String.raw`(?:其[余他它]|剩余|原有|现有|\b(?:existing|remaining|previous|other)\b).*(?:\.{3}|…|相同)`,
 ].join('|')
 /**
  * A short comment of its own line that begins with dots, or speaks of what is left out or stays the same. In a document it
