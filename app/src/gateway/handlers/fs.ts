@@ -38,8 +38,8 @@ import {
 } from '../../services/files/fs-edit.ts'
 import {
   assertUserTextSeen,
-  encodingAsked,
-  noteEncodingAsked,
+  encodingKnownTo,
+  noteEncodingRead,
   noteStateEdited,
   noteStateKnown,
   noteStateRead,
@@ -148,8 +148,12 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     const noteSeen = (fileKey: string, state: string, { data, truncated }: FileReadResult) => {
       const isQuoted = shownChars !== undefined
       const isCut = isQuoted && (truncated || data.length > shownChars)
-      if (!isCallByUser() && encoding !== 'base64') noteEncodingAsked(callSession(), fileKey, encoding)
       if (state && !isCallByUser() && !bySubagent && !isCut) noteStateRead(callSession(), fileKey, state, isQuoted)
+    }
+    const inEncodingOf = async (fileKey: string, read: FileReadResult, readBytes: () => Promise<FileReadResult>) => {
+      const text = await inOwnEncoding(read, encoding, readBytes)
+      if (!isCallByUser()) noteEncodingRead(callSession(), fileKey, text.encoding)
+      return text
     }
     try {
       // This machine keeps such files whatever the workspace is.
@@ -164,7 +168,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
         if (isForEdit) return read
         if (isDocumentForAgent(read)) return { ...read, ...(await aboutHostDocument(remote, read.path)) }
         noteSeen(hostFileKey(read.path), hostStateOf(read), read)
-        return withNotes(await inOwnEncoding(read, encoding, () => readThere('base64')), true)
+        return withNotes(await inEncodingOf(hostFileKey(read.path), read, () => readThere('base64')), true)
       }
       const path = readablePath(target, isForEdit)
       assertNoCredentialFile(path, ctx.userDataPath)
@@ -172,9 +176,10 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
       const read = await readLocalFile(path, encoding, window)
       if (isForEdit) return read
       if (isDocumentForAgent(read)) return { ...read, ...aboutDocument(path) }
-      noteSeen(await fileKeyHere(path), state, read)
+      const key = await fileKeyHere(path)
+      noteSeen(key, state, read)
       recordSkillRead({ userData: ctx.userDataPath, skillPath: path, sessionId })
-      return withNotes(await inOwnEncoding(read, encoding, () => readLocalFile(path, 'base64', window)))
+      return withNotes(await inEncodingOf(key, read, () => readLocalFile(path, 'base64', window)))
     } catch (error) {
       throw isPathMissingError(error) ? asFileNotFound(error) : error
     }
@@ -393,7 +398,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     if (encoding === 'base64') return { text: bytes.toString('base64'), encoding, file: null }
     const exact = encodeExactly(bytes)
     const isPlain = exact.encoding === 'utf8'
-    return { ...exact, file: isPlain ? exact : textOfFile(bytes, encodingAsked(callSession(), fileKey)) }
+    return { ...exact, file: isPlain ? exact : textOfFile(bytes, encodingKnownTo(callSession(), fileKey)) }
   }
 
   /** A text keeps the encoding of its file. */
@@ -484,7 +489,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
             // The way to the core and back takes longer than the rest of an edit.
             return toEditableText(
               await readFileOfCall({ filePath, encoding: 'base64', maxBytes }, readAllowedTextFile, true),
-              encodingAsked(callSession(), key ?? ''),
+              encodingKnownTo(callSession(), key ?? ''),
             )
           },
           writeUtf8: async (filePath, data, read) => {

@@ -60,21 +60,29 @@ function decoderFor(label = 'utf8') {
 const decoderOf = (bytes: Buffer, wanted?: string) =>
   bytes.includes(0) || isUtf8(bytes) ? null : (decoderFor(wanted) ?? codePageOf(bytes))
 
+/** A table may be large. */
+const SAMPLE_BYTES = 256 * 1024
+
 /**
- * Chinese characters stand side by side, accents alone or, as in `ção`, in pairs. A text that has only pairs is in the
- * language of the system.
+ * Chinese characters stand side by side, accents alone or, as in `ção`, in pairs whose two bytes only a rare character
+ * has. A text that has only other pairs is in the language of the system.
  */
 function codePageOf(bytes: Buffer): TextDecoder | null {
-  const asUtf8 = bytes.toString().replace(/[\0-\x7f]+/g, '')
-  if (asUtf8.replaceAll(UNREADABLE, '').length > (asUtf8.length * 2) / 3) return null
+  const start = bytes.findIndex((byte) => byte > 0x7f)
+  const sample = bytes.subarray(start, start + SAMPLE_BYTES)
+  const asUtf8 = sample.toString().replace(/[\0-\x7f]+/g, '')
+  const readable = asUtf8.replaceAll(UNREADABLE, '').length / asUtf8.length
+  if (readable > 2 / 3) return null
   let accents = 0
   let inRows = 0
-  for (const { length } of bytes.toString('latin1').match(/[\x80-\xff]+/g) ?? []) {
-    if (length === 1) accents++
-    if (length > 2) inRows += length
+  for (const run of sample.toString('latin1').match(/[\x80-\xff]+/g) ?? []) {
+    if (/^(?:.|[ß-ÿ]{2})$/.test(run)) accents++
+    if (run.length > 2) inRows += run.length
   }
   if (!accents && !inRows) return codePageOfSystem()
-  return decoderFor(accents > inRows ? 'windows-1252' : 'gbk')
+  if (accents <= inRows) return decoderFor('gbk')
+  // Chinese characters may pass for UTF-8, accents hardly ever.
+  return readable < 1 / 2 ? decoderFor('windows-1252') : null
 }
 
 /** A whole text as its readers see it. */

@@ -17,7 +17,7 @@ interface Known {
 /** By conversation and file key, see `file-order.ts`. */
 const files = new Map<string, Known>()
 
-/** Likewise, in which encoding the agent has asked for a file. Its texts are in that. */
+/** Likewise, in which encoding the agent has read a text that is not UTF-8. What it writes of it is in that. */
 const encodings = new Map<string, string>()
 
 /** In the place of a conversation: what he has saved in the window. */
@@ -50,25 +50,24 @@ export function noteStateRead(sessionId: string, fileKey: string, state: string,
   note(place, isLasting ? { state } : { ...known, inTurn: inThisTurn(sessionId, state) })
 }
 
-export function noteEncodingAsked(sessionId: string, fileKey: string, encoding?: string) {
+export function noteEncodingRead(sessionId: string, fileKey: string, encoding: string) {
+  if (encoding === 'utf8' || encoding === 'base64') return
   const place = placeOf(sessionId, fileKey)
   encodings.delete(place)
-  if (encoding) encodings.set(place, encoding)
+  encodings.set(place, encoding)
   if (encodings.size > FILES_KEPT) encodings.delete(encodings.keys().next().value!)
 }
 
-export const encodingAsked = (sessionId: string, fileKey: string) => encodings.get(placeOf(sessionId, fileKey))
+export const encodingKnownTo = (sessionId: string, fileKey: string) => encodings.get(placeOf(sessionId, fileKey))
 
-/**
- * For the next start of the program, after which the agent still has its old answers before it. What it has read in an
- * encoding of its choice it must read again.
- */
-export const statesKnownTo = (sessionId: string): [fileKey: string, state: string][] =>
+/** For the next start of the program, after which the agent still has its old answers before it. */
+export const statesKnownTo = (sessionId: string): [fileKey: string, state: string, encoding?: string | null][] =>
   [...files]
-    .flatMap(([place, { state }]): [string, string][] =>
-      state && !encodings.has(place) && place.startsWith(placeOf(sessionId, ''))
-        ? [[place.slice(placeOf(sessionId, '').length), state]]
-        : [],
+    .flatMap(
+      ([place, { state }]): ReturnType<typeof statesKnownTo> =>
+        state && place.startsWith(placeOf(sessionId, ''))
+          ? [[place.slice(placeOf(sessionId, '').length), state, encodings.get(place)]]
+          : [],
     )
     .slice(-FILES_STORED)
 

@@ -8,7 +8,7 @@ import { readJsonFile } from '../../foundation/base/json-file.ts'
 import { isRecord } from '../../foundation/base/unknown-value.ts'
 import { UNDO_DIR } from '../../foundation/home/user-data-dir.ts'
 import { fileState, fileStateOf } from '../files/file-replace.ts'
-import { noteStateKnown, statesKnownTo } from '../files/known-files.ts'
+import { noteEncodingRead, noteStateKnown, statesKnownTo } from '../files/known-files.ts'
 import { noteSeenInPart, pathsSeenInPart } from '../files/seen-parts.ts'
 import type { TurnEnd } from '../git/turn-end.ts'
 import { enforceContentBudget } from './content-budget.ts'
@@ -52,7 +52,7 @@ interface StoredSession {
   stack: string[]
   records: Record<string, StoredRecord>
   /** What its agent has seen of the files, see `known-files.ts` and `seen-parts.ts`. */
-  statesKnown?: [fileKey: string, state: string][]
+  statesKnown?: ReturnType<typeof statesKnownTo>
   seenInPart?: string[]
   /** For people who look into the file. */
   blobCount: number
@@ -99,7 +99,10 @@ export function createTurnUndoStore(userDataPath: string) {
     if (!isRecord(stored)) return null
     const session = stored as Partial<StoredSession>
     if (Array.isArray(session.statesKnown))
-      for (const [fileKey, state] of session.statesKnown) noteStateKnown(id, fileKey, state)
+      for (const [fileKey, state, encoding] of session.statesKnown) {
+        noteStateKnown(id, fileKey, state)
+        if (encoding) noteEncodingRead(id, fileKey, encoding)
+      }
     if (Array.isArray(session.seenInPart)) noteSeenInPart(id, session.seenInPart)
     const blobs = new Map<string, string | null>()
     return deserializeSessionState(session, id, (ref) => {

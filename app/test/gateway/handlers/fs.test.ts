@@ -1,5 +1,5 @@
 import { chmodSync, mkdirSync, readdirSync, readFileSync, renameSync, statSync, symlinkSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { capToolResultValue } from '../../../src/agent/tool-results/tool-result-cap.ts'
 import { parseWorkspaceInput } from '../../../src/foundation/workspace/target.ts'
@@ -9,6 +9,7 @@ import type { RpcHandlerDeps } from '../../../src/gateway/handler-deps.ts'
 import { createFsHandlers } from '../../../src/gateway/handlers/fs.ts'
 import { DEFAULTS } from '../../../src/gateway/sandbox/host-permissions.ts'
 import { createPermissionGates } from '../../../src/gateway/sandbox/permission-gates.ts'
+import { statesKnownTo } from '../../../src/services/files/known-files.ts'
 import { noteShownToAgent } from '../../../src/services/files/seen-parts.ts'
 import { noteTurnBegun } from '../../../src/services/files/session-turn.ts'
 import type { SshSession } from '../../../src/services/ssh/ssh-session-manager.ts'
@@ -233,6 +234,17 @@ test.each(places)('a text that is not UTF-8 stays what it is, %s', async (place)
     expect(get(filePath), filePath).toEqual(bytes('1'))
   }
 
+  put('notes.txt', 'plain\n')
+  await fs['fs.read_file']({ filePath: 'notes.txt', encoding: 'utf8' })
+  await fs['fs.read_file']({ filePath: 'Shift-JIS', encoding: 'utf8', offset: 10 }) // has no such letters
+  const known = statesKnownTo('').map(([fileKey, , encoding]) => [basename(fileKey), encoding])
+  expect(known, 'after a restart').toEqual(
+    expect.arrayContaining([
+      ['notes.txt', undefined],
+      ['Shift-JIS', 'shift_jis'],
+    ]),
+  )
+
   put('a.txt', gbk)
   const write = (data: string) => fs['fs.write_file']({ filePath: 'a.txt', data })
   const refusal = { code: 'FS_WRITE_NOT_IN_ENCODING', message: expect.stringMatching(/gbk.*：😀$/) }
@@ -256,6 +268,8 @@ test.each(places)('a table in another encoding is read in it, or in the one that
   put('big5.txt', Buffer.from('\xa4\xa4\xa4\xe5\xa4\xa4\xa4\xe5\n', 'latin1'))
   expect(await fs['fs.read_file']({ filePath: 'big5.txt', encoding: 'big5' })).toMatchObject({ data: '中文中文\n' })
   put('kunden.csv', Buffer.from('Name;Ort\r\nM\xfcller;K\xf6ln\r\nJo\xe3o;Fun\xe7\xe3o\r\n', 'latin1'))
+  put('ficha.txt', Buffer.from('Tradu\xe7\xe3o\n', 'latin1'))
+  expect(await fs['fs.read_file']({ filePath: 'ficha.txt' })).toMatchObject({ data: 'Tradução\n' })
   const western = { data: 'Name;Ort\r\nMüller;Köln\r\nJoão;Função\r\n', encoding: 'windows-1252' }
   expect(await fs['fs.read_file']({ filePath: 'kunden.csv' })).toMatchObject(western)
   put('unicode.txt', Buffer.from('\ufeffname\t1\r\n', 'utf16le'))
@@ -265,7 +279,7 @@ test.each(places)('a table in another encoding is read in it, or in the one that
   })
   for (const bytes of [
     Buffer.concat([Buffer.from('日志\n'), Buffer.from([0xff]), Buffer.from('一行\n中文\n')]),
-    Buffer.concat([Buffer.from('Köln, Müller, José, '), Buffer.from([0xff])]),
+    Buffer.concat([Buffer.from('Köln '), Buffer.from([0xff])]),
     Buffer.from('PK\0\xd0\xd5\xd0\xd5\xd0\xd5', 'latin1'),
   ]) {
     put('other', bytes)
