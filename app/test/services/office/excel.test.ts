@@ -323,6 +323,35 @@ test('a change leaves the texts, sheets and headings in formulas that were fille
   }
 })
 
+test('a change reaches what is calculated with a name, as an array and beside a value from another file', () => {
+  const { office, folder } = startOffice({
+    'a.json': '{"rows": [[7], [2], ["=50"], ["=59"], ["=9"], ["=9+0"]]}',
+    'b.json': '{"A1": 1000}',
+  })
+  office('a.xlsx', '--input', 'a.json')
+  const parts = partsOf(join(folder, 'a.xlsx'))
+  const edit = (name: string, changes: [string, string][]) =>
+    setPartText(
+      parts,
+      name,
+      changes.reduce((text, [old, next]) => text.replace(old, next), partText(parts, name)),
+    )
+  edit('xl/worksheets/sheet1.xml', [
+    ['<f>50<', '<f>[1]账!$A$1<'],
+    ['<f>59<', '<f>SUM(A1:A3)<'],
+    ['<f>9<', '<f t="array" ref="A5">SUM(IF(A1:A2&gt;1,A1:A2))<'],
+    ['<f>9+0<', '<f>总额<'],
+  ])
+  edit('xl/workbook.xml', [
+    ['</sheets>', '</sheets><definedNames><definedName name="总额">SUM(Sheet1!$A$1:$A$2)</definedName></definedNames>'],
+  ])
+  writeFileSync(join(folder, 'a.xlsx'), packParts(parts))
+  office('b.xlsx', '--input', 'a.xlsx', '--input', 'b.json')
+  expect(office('--input', 'b.xlsx').match(/^\| \d.*(?= \|)/gm)).toEqual(
+    [1000, 2, 50, 1052, 1002, 1002].map((value, at) => `| ${at + 1} | ${value}`),
+  )
+})
+
 test('a file from an old Mac, which counts its days from 1904, keeps them in a change and in a copy', () => {
   const { office, folder } = startOffice({
     'a.json': JSON.stringify({ columns: ['日期', '天'], rows: [['2022-01-01', 366.5], ['2022-01-02']] }),

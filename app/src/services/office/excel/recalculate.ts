@@ -1,5 +1,6 @@
 // The results in a workbook whose cells have changed.
 import { dateToExcel, Workbook } from '@cj-tech-master/excelts'
+import { installFormulaEngine } from '@cj-tech-master/excelts/formula'
 import { strFromU8, strToU8 } from 'fflate'
 import { fieldsOf, textOf } from '../../../foundation/base/unknown-value.ts'
 import { type Input, openParts, type Parts, packParts, partText, setPartText } from '../format.ts'
@@ -25,6 +26,7 @@ const UNKNOWN = /^#(NAME\?|REF!|CALC!|SPILL!)$/
 
 /** Of the formulas in a file, by `Sheet!A1`. Null where the engine can't tell. */
 async function resultsOf(bytes: Uint8Array): Promise<Map<string, Cell> | null> {
+  installFormulaEngine() // or it takes no name for a formula
   const book = new Workbook()
   try {
     await book.xlsx.load(bytes)
@@ -73,7 +75,11 @@ const calculable = (parts: Parts, sheets: Map<string, string>): Parts =>
       .map(([name, bytes]) => [
         name,
         [...sheets.values()].includes(name)
-          ? strToU8(writeOutShared(strFromU8(bytes)).replace(/<(\w+:)?(legacyD|d)rawing(HF)?\b[^>]*\/>/g, ''))
+          ? strToU8(
+              writeOutShared(strFromU8(bytes))
+                .replace(/<(\w+:)?(legacyD|d)rawing(HF)?\b[^>]*\/>/g, '')
+                .replace(/( t="array"[^>]* ref=")([A-Z]+\d+)"/g, '$1$2:$2"'), // it passes over those of one cell
+            )
           : bytes,
       ]),
   )
