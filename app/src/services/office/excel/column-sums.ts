@@ -7,6 +7,8 @@ export interface SumRow {
   /** A table or a group of rows begins here. */
   isFirst: boolean
   isCalledTotal: boolean
+  /** Of what the rows above say: it begins with 其中. */
+  isCalledPart: boolean
 }
 
 export interface ColumnSum {
@@ -55,8 +57,9 @@ interface Start {
 /** More would take minutes where each of some thousand rows is called a total. */
 const MAX_STARTS = 100
 
-/** Each of the numbers may have been rounded. */
-const isClose = (number: number, { sum, terms }: Sum) => terms > 0 && Math.abs(number - sum) <= 0.005 * (terms + 1)
+/** Each of the numbers may have been rounded, up or down. */
+const isClose = (number: number, { sum, terms }: Sum) =>
+  terms > 0 && Math.abs(number - sum) <= 0.01 * Math.sqrt(terms + 1)
 
 const plus = ({ sum, terms }: Sum, number = 0): Sum =>
   number ? { sum: sum + number, terms: terms + 1 } : { sum, terms }
@@ -66,24 +69,42 @@ function addTo(column: Column, { row }: SumRow, number: number, readings: readon
   if (readings.length < READINGS.length) column.open.push({ row, number, readings })
 }
 
-/** Above what they are the sum of. */
-function findParents(rows: SumRow[]): Set<SumRow> {
+/** Where reversed bookings sum up to nothing, no row would be the last to look at. */
+const MAX_PARTS = 1000
+
+/**
+ * Rows above what they are the sum of, and those of them that no total will confirm: where all rows are such groups, or the
+ * next one says so. A part whose row above says more is as open.
+ */
+function findParents(rows: SumRow[]): { parents: Set<SumRow>; open: Set<SumRow> } {
   const parents = new Set<SumRow>()
+  const parts = new Set<SumRow>()
+  const hasTotal = rows.some(({ isCalledTotal }) => isCalledTotal)
   for (let at = rows.length - 1; at >= 0; at--) {
     const cells = [...rows[at]!.numbers].filter(([, number]) => number)
     let sums = cells.map((): Sum => ({ sum: 0, terms: 0 }))
-    for (let next = at + 1; next < rows.length; next++) {
+    for (let next = at + 1; next < Math.min(rows.length, at + MAX_PARTS); next++) {
       const below = rows[next]!
       if (parents.has(below)) continue
       if (below.isCalledTotal) break
       sums = sums.map((sum, index) => plus(sum, below.numbers.get(cells[index]![0])))
       const found = sums.filter((sum, index) => isClose(cells[index]![1], sum))
-      const isParent = found.length * 2 >= cells.length && (found.length > 1 || found.some(({ terms }) => terms > 1))
-      if (isParent) parents.add(rows[at]!)
+      const hasParts = found.some(({ terms }) => terms > 1)
+      const isParent = hasTotal
+        ? found.length * 2 >= cells.length && (found.length > 1 || hasParts)
+        : found.length * 2 > cells.length && hasParts
+      if (isParent) {
+        parents.add(rows[at]!)
+        for (const part of rows.slice(at + 1, next + 1)) parts.add(part)
+      }
       if (isParent || cells.every(([, number], index) => Math.abs(sums[index]!.sum) > Math.abs(number))) break
     }
   }
-  return parents
+  const isTiled = rows.every((row) => parents.has(row) || parts.has(row))
+  const open = rows.filter((row, at) =>
+    parents.has(row) ? !hasTotal && (isTiled || rows[at + 1]!.isCalledPart) : row.isCalledPart && !parts.has(row),
+  )
+  return { parents, open: new Set(open) }
 }
 
 export function sumColumns(rows: SumRow[]): Map<number, ColumnSum> {
@@ -93,7 +114,7 @@ export function sumColumns(rows: SumRow[]): Map<number, ColumnSum> {
       if (!columns.has(at))
         columns.set(at, { sums: sumsOf(() => ({ sum: 0, terms: 0 })), count: 0, totals: [], open: [] })
 
-  const parents = rows.some(({ isCalledTotal }) => isCalledTotal) ? findParents(rows) : new Set<SumRow>()
+  const { parents, open } = findParents(rows)
   const starts: Start[] = []
 
   function since(start: Start, column: Column, reading: Reading): Sum {
@@ -157,7 +178,7 @@ export function sumColumns(rows: SumRow[]): Map<number, ColumnSum> {
       column.last = number
       if (isExplained && (isTotal || explained!.reading === 'all')) settle(column, explained!.start, explained!.reading)
       if (isTotal) column.totals.push(row.row)
-      else if (row.isCalledTotal || isExplained) addTo(column, row, number, ['all'])
+      else if (row.isCalledTotal || isExplained || open.has(row)) addTo(column, row, number, ['all'])
       else addTo(column, row, number, parents.has(row) ? ['items', 'all'] : READINGS)
     }
     if (explained) starts.length = starts.indexOf(explained.start) + 1

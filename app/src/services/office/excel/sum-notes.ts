@@ -6,8 +6,9 @@ import { type SumRow, sumColumns } from './column-sums.ts'
 import type { Place } from './table-file.ts'
 
 const TOTAL =
-  /^(合计|总计|小计|共计|平均|average|((sub|grand)-?)?total)|(合计|总计|小计|共计|累计|汇总|total)[^\p{L}]*$/iu
-const isCalledTotal = ({ cell }: Place) => TOTAL.test(textOf(cell.v).replace(/\s|(?<=.)[（(:：].*/gs, ''))
+  /^(合计|总计|小计|共计|平均|最[高低大小]|average|((sub|grand)-?)?total)|^(max|min)(imum)?$|(合计|总计|小计|共计|累计|汇总|total)[^\p{L}]*$/iu
+const PART = /^(其中|ofwhich)/i
+const labelIn = ({ cell }: Place) => textOf(cell.v).replace(/\s|(?<=.)[（(:：].*/gs, '')
 
 /** Many totals have no name, but each is calculated from its own column. */
 function isCalculatedTotal({ cell, column }: Place): boolean {
@@ -59,14 +60,15 @@ function readRows(rows: Place[][], isText: boolean) {
     const items = isHeading ? [] : numbered.filter(({ place }) => !isCalculatedTotal(place))
     if (items.length) {
       const lastColumn = items.at(-1)!.place.column
+      const labels = cells
+        .filter(({ place, number }) => number === undefined && place.column < lastColumn)
+        .map(({ place }) => labelIn(place))
       summed.push({
         row,
         numbers: new Map(items.map(({ place, number }) => [place.column, number])),
         isFirst,
-        isCalledTotal:
-          mayBeHeading ||
-          items.length < numbered.length ||
-          cells.some(({ place, number }) => number === undefined && place.column < lastColumn && isCalledTotal(place)),
+        isCalledTotal: mayBeHeading || items.length < numbered.length || labels.some((label) => TOTAL.test(label)),
+        isCalledPart: labels.some((label) => PART.test(label)),
       })
     }
     if (!isHeading && items.length < numbered.length) calculated.push(row)
