@@ -3,6 +3,7 @@ import { messageOf } from '../foundation/base/unknown-value.ts'
 import type { CoreBridge } from '../foundation/core-client/core-bridge.ts'
 import type { CoreConfig } from '../foundation/core-client/core-protocol.ts'
 import { buildLlmHeadersFromConfig } from '../foundation/llm/llm-request.ts'
+import { terminalProxy } from '../foundation/net/proxy.ts'
 import { buildEmbeddingCoreConfig } from '../foundation/settings/embedding-core-config.ts'
 import { loadModelSettings } from '../foundation/settings/model-settings.ts'
 
@@ -53,6 +54,7 @@ export function createCoreConfigSync({ userDataPath, log, getCore, getReadRoots,
     return {
       data_dir: userDataPath,
       workspace_roots: getReadRoots(),
+      terminal_proxy: terminalProxy(),
       embedding: buildEmbeddingCoreConfig(settings, { userData: userDataPath }),
       llm: {
         baseUrl: settings.baseUrl ?? '',

@@ -58,7 +58,9 @@ export function startDesktop(options: DesktopOptions) {
     if (!services || quit.hasBegun()) return
     outliveUpgrades('main/main-entry.ts', options.log.info)
     if (process.platform === 'linux' && installedExecutable() && !isatty(0))
-      void import('./terminal-path.ts').then(({ takeTerminalPath }) => takeTerminalPath())
+      void import('./terminal-variables.ts')
+        .then(({ takeTerminalVariables }) => takeTerminalVariables())
+        .then(services.gateway.syncCoreConfig) // the core runs already
     cleanOldLogs(options)
     autoLaunch.migrateAutoLaunchRegistration()
     autoLaunch.ensureAutoLaunchEnabled()

@@ -100,6 +100,7 @@ export function createMethods({ emit, callHost, cancelRequests, log }: MethodDep
     async 'core.configure'(config) {
       Object.assign(configured, config)
       if (config.data_dir) await store.useDataDir(config.data_dir)
+      if (config.terminal_proxy) (await import('../foundation/net/proxy.ts')).takeTerminalProxy(config.terminal_proxy)
       return { ok: true }
     },
     async 'rpc.cancel'({ runId, ids }) {

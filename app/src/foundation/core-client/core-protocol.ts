@@ -86,6 +86,8 @@ export interface CoreConfig {
   workspace_roots?: string[]
   embedding?: CoreEmbeddingConfig
   llm?: LlmTransport & { textModel?: string }
+  /** The variables of the user's terminals, where the program's own environment names no proxy. */
+  terminal_proxy?: Record<string, string> | undefined
   /** SSH hosts only: the place of the index database. */
   index_db_path?: string
 }

@@ -1,4 +1,5 @@
-// The user's proxy for an address: the environment's, else the one set by hand in the settings of GNOME or Windows.
+// The user's proxy for an address: the environment's, else the one set by hand in the settings of GNOME or Windows, else
+// that of his terminals.
 import { BlockList, isIP } from 'node:net'
 import { win32 } from 'node:path'
 
@@ -20,11 +21,22 @@ interface ProxySetting {
   direct: string[]
 }
 
-function fromEnvironment(): ProxySetting | undefined {
+export function fromEnvironment(): ProxySetting | undefined {
   const { env } = process
   const http = env['http_proxy'] || env['HTTP_PROXY']
   const https = env['https_proxy'] || env['HTTPS_PROXY'] || http
   return https ? { http, https, direct: (env['no_proxy'] || env['NO_PROXY'] || '').split(/[\s,]+/) } : undefined
+}
+
+let ofTerminal: Record<string, string> | undefined
+
+/** The variables that his terminals brought, where a menu has started the program. */
+export const terminalProxy = () => ofTerminal
+
+/** For this program, whose own environment names no proxy, and for those that it starts. */
+export function takeTerminalProxy(variables: Record<string, string>) {
+  ofTerminal = variables
+  Object.assign(process.env, variables)
 }
 
 /** Empty when the program is missing or fails. */
@@ -62,13 +74,14 @@ async function fromWindows(): Promise<ProxySetting> {
 
 let fromDesktop: { setting: Promise<ProxySetting>; readAt: number } | undefined
 
-function currentSetting(): Promise<ProxySetting> | ProxySetting {
+async function currentSetting(): Promise<ProxySetting> {
   const inEnvironment = fromEnvironment()
-  if (inEnvironment) return inEnvironment
+  if (inEnvironment && !ofTerminal) return inEnvironment
   const now = process.uptime()
   if (!fromDesktop || now - fromDesktop.readAt > SETTING_TRUSTED_S)
     fromDesktop = { setting: process.platform === 'win32' ? fromWindows() : fromGnome(), readAt: now }
-  return fromDesktop.setting
+  const inDesktop = await fromDesktop.setting
+  return inDesktop.http || inDesktop.https ? inDesktop : (inEnvironment ?? inDesktop)
 }
 
 function isInRange(host: string, range: string): boolean {
