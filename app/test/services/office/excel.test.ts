@@ -348,7 +348,7 @@ test('a change leaves the texts, sheets and headings in formulas that were fille
 
 test('a change reaches what is calculated with a name, as an array and beside a value from another file', () => {
   const { office, folder } = startOffice({
-    'a.json': '{"rows": [[7], [2], ["=50"], ["=59"], ["=9"], ["=9+0"]]}',
+    'a.json': '{"rows": [[7], [2], ["=50"], ["=59"], ["=9"], ["=9+0"], ["=5"], ["=5+0"]]}',
     'b.json': '{"A1": 1000}',
   })
   office('a.xlsx', '--input', 'a.json')
@@ -364,14 +364,20 @@ test('a change reaches what is calculated with a name, as an array and beside a 
     ['<f>59<', '<f>SUM(A1:A3)<'],
     ['<f>9<', '<f t="array" ref="A5">SUM(IF(A1:A2&gt;1,A1:A2))<'],
     ['<f>9+0<', '<f>总额<'],
+    ['<f>5<', '<f>余额<'],
+    ['<f>5+0<', '<f>A7+A1<'],
   ])
   edit('xl/workbook.xml', [
-    ['</sheets>', '</sheets><definedNames><definedName name="总额">SUM(Sheet1!$A$1:$A$2)</definedName></definedNames>'],
+    [
+      '</sheets>',
+      `</sheets><definedNames><definedName name="余额">'[1]账'!$A$2</definedName>
+      <definedName name="总额">SUM(Sheet1!$A$1:$A$2)</definedName></definedNames>`,
+    ],
   ])
   writeFileSync(join(folder, 'a.xlsx'), packParts(parts))
   office('b.xlsx', '--input', 'a.xlsx', '--input', 'b.json')
   expect(office('--input', 'b.xlsx').match(/^\| \d.*(?= \|)/gm)).toEqual(
-    [1000, 2, 50, 1052, 1002, 1002].map((value, at) => `| ${at + 1} | ${value}`),
+    [1000, 2, 50, 1052, 1002, 1002, 5, 1005].map((value, at) => `| ${at + 1} | ${value}`),
   )
 })
 

@@ -44,9 +44,6 @@ const MAX_CALCULATED = 10_000
 const MAX_LOOKED_AT = 8_000_000
 const RANGE = /[A-Z]+\$?(\d*):\$?[A-Z]+\$?(\d*)/g
 
-/** What it says is known only as it was stored. A heading of a table may look like one: `表1[2024]`. */
-const OTHER_FILE = /(?<![\p{L}\p{N}_.])\[\d+\][^[\]]*!/u
-
 /** Fills in the results. False where there are too many: the program then calculates them when it opens the file. */
 export function calculate(book: WorkbookLike): boolean {
   const formulas = new Set<string>()
@@ -55,7 +52,6 @@ export function calculate(book: WorkbookLike): boolean {
       row.eachCell((cell) => {
         // The engine takes the plus of =+A1 for a sum, also before a text.
         if (cell.formula?.startsWith('+')) cell.value = { formula: cell.formula.slice(1) }
-        if (cell.result !== undefined && OTHER_FILE.test(cell.formula ?? '')) cell.value = cell.result
         if (cell.formula) formulas.add(cell.formula)
       }),
     )

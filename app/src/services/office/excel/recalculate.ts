@@ -1,7 +1,6 @@
 // The results in a workbook whose cells have changed.
 import { dateToExcel, Workbook } from '@cj-tech-master/excelts'
 import { installFormulaEngine } from '@cj-tech-master/excelts/formula'
-import { strFromU8, strToU8 } from 'fflate'
 import { fieldsOf, textOf } from '../../../foundation/base/unknown-value.ts'
 import { type Input, openParts, type Parts, packParts, partText, setPartText } from '../format.ts'
 import { childAt, childrenOf, mainPartOf, openPart, relationsOf, removePart, savePart } from '../xml.ts'
@@ -67,22 +66,39 @@ export function askForCalculation(parts: Parts, bookPart: string) {
   )
 }
 
-/** What formulas need. Pictures and charts may be of a kind that the engine can't open. */
-const calculable = (parts: Parts, sheets: Map<string, string>): Parts =>
-  new Map(
-    [...parts]
-      .filter(([name]) => !/(drawings|charts|media|comments\d*|threadedComments)\b/.test(name))
-      .map(([name, bytes]) => [
-        name,
-        [...sheets.values()].includes(name)
-          ? strToU8(
-              writeOutShared(strFromU8(bytes))
-                .replace(/<(\w+:)?(legacyD|d)rawing(HF)?\b[^>]*\/>/g, '')
-                .replace(/( t="array"[^>]* ref=")([A-Z]+\d+)"/g, '$1$2:$2"'), // it passes over those of one cell
-            )
-          : bytes,
-      ]),
-  )
+const UNNEEDED = /(drawings|charts|media|comments\d*|threadedComments)\b/
+/** A heading of a table may look like one: `表1[2024]`. */
+const OTHER_FILE = /(?<![\p{L}\p{N}_.])\[\d+\][^[\]]*!/u
+const DEFINED_NAME = /<(?:\w+:)?definedName\b[^>]* name="([^"]+)"[^>]*>([^<]*)<\/(?:\w+:)?definedName>/g
+
+/**
+ * What formulas need. Pictures and charts may be of a kind that the engine can't open, and what comes from other files is
+ * known only as the program stored it.
+ */
+function calculable(parts: Parts, sheets: Map<string, string>): Parts {
+  const needed = new Map([...parts].filter(([name]) => !UNNEEDED.test(name)))
+  const book = mainPartOf(parts)
+  const names = new Set<string>()
+  const ownNames = partText(parts, book).replace(DEFINED_NAME, (whole, name: string, formula: string) => {
+    if (!OTHER_FILE.test(formula)) return whole
+    names.add(name)
+    return ''
+  })
+  setPartText(needed, book, ownNames)
+  const isFromOthers = (formula: string) =>
+    OTHER_FILE.test(formula) || (names.size > 0 && formula.match(/[\p{L}\p{N}_.]+/gu)!.some((word) => names.has(word)))
+  for (const part of sheets.values()) {
+    const xml = replaceCells(writeOutShared(partText(parts, part)), (cell, prefix) => {
+      const formula = formulaIn(cell)
+      const value = formula && isFromOthers(formula) && cell.content.replace(formula, '')
+      return value ? `<${prefix}c${cell.attributes}>${value}</${prefix}c>` : undefined
+    })
+      .replace(/<(\w+:)?(legacyD|d)rawing(HF)?\b[^>]*\/>/g, '')
+      .replace(/( t="array"[^>]* ref=")([A-Z]+\d+)"/g, '$1$2:$2"') // the engine passes over those of one cell
+    setPartText(needed, part, xml)
+  }
+  return needed
+}
 
 /** Of a file that was written by a program that calculates nothing. */
 export const resultsIn = (parts: Parts) => resultsOf(packParts(calculable(parts, sheetParts(parts, mainPartOf(parts)))))
