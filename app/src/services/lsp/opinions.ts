@@ -19,10 +19,17 @@ const DOTTED_IMPORT = /(?<![\p{L}\p{N}_])([\p{L}\p{N}_]*)\.[\p{L}_.]/u
 export const configuresPyright = (root: string) =>
   foldersUpFrom(root, PYRIGHT_CONFIG_SEARCH_DEPTH).some((folder) => isSetUpFor('pyright', folder))
 
+const isPackage = (folder: string) => isFile(join(folder, '__init__.py'))
+
+/**
+ * A package inside another may bear the name of an installed one: it is imported by its full name, but for a script that
+ * lies beside it.
+ */
 function missesOwnModule(message: string, file: string): boolean {
   const name = DOTTED_IMPORT.exec(message)?.[1]
   if (!name) return name === ''
-  return foldersUpFrom(dirname(file)).some((folder) => isFile(join(folder, name, '__init__.py')))
+  const own = dirname(file)
+  return foldersUpFrom(own).some((folder) => isPackage(join(folder, name)) && (folder === own || !isPackage(folder)))
 }
 
 const asWarnings = <T extends LspDiagnostic>(found: T[], isOpinion: (finding: T) => boolean) =>

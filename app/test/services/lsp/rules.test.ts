@@ -7,7 +7,7 @@ import { createRefreshQueue } from '../../../src/services/lsp/diagnostics/refres
 import { getServerSpec } from '../../../src/services/lsp/language-registry.ts'
 import { loadLspSettings, saveLspSettings } from '../../../src/services/lsp/lsp-settings.ts'
 import { resolveCharacter0 } from '../../../src/services/lsp/navigate-service.ts'
-import { withoutClangdOpinions } from '../../../src/services/lsp/opinions.ts'
+import { withoutClangdOpinions, withoutPythonOpinions } from '../../../src/services/lsp/opinions.ts'
 import { findProjectRoot } from '../../../src/services/lsp/project-roots.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
 import { writeFiles } from '../../fixtures/files/write-files.ts'
@@ -127,6 +127,18 @@ test('without one of its headers a C file has no errors, for what they declare i
   }))
   const severities = (list: typeof found) => withoutClangdOpinions(list).map(({ severity }) => severity)
   expect([severities(found), severities(found.slice(0, 1))]).toEqual([['warning', 'warning'], ['error']])
+})
+
+test('a folder named like an installed package does not make its modules the project’s own', () => {
+  const root = tempDir()
+  writeFiles(root, { 'shop/__init__.py': '', 'shop/stripe/__init__.py': '' })
+  const found = ['stripe.error', 'shop.gone'].map((name) => ({
+    ...{ severity: 'error' as const, line: 1, col: 1, code: 'reportMissingImports', source: 'Pyright' },
+    message: `Import "${name}" could not be resolved`,
+  }))
+  const fileOf = () => join(root, 'shop/stripe/pay.py')
+  const judged = withoutPythonOpinions(found, { root, python: undefined, fileOf })
+  expect(judged.map(({ severity }) => severity)).toEqual(['warning', 'error'])
 })
 
 test('settings are read leniently and saved within their bounds', () => {
