@@ -105,6 +105,6 @@ export const SSH_DIALOG_LABELS = {
     'This machine has no pack of the remote agent. Run npm run pack:remote, or start from the sources',
   ],
   ssh_sftp_skipped: ['远程 Agent 未部署，已使用 SFTP 模式', 'The remote agent was not deployed; SFTP is used'],
-  ssh_agent_failed: ['远程 Agent 未启动', 'The remote agent is not available'],
+  ssh_agent_failed: ['远程 Agent 不可用', 'The remote agent is not available'],
   ssh_sftp_still_works: ['文件操作仍可通过 SFTP 使用', 'Files can still be used over SFTP'],
 } satisfies Labels
