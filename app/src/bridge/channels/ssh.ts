@@ -37,7 +37,7 @@ export interface RemoteGatewayStatusReply {
   packExists: boolean
 }
 
-type AutoReconnectReply = (ReconnectResult | { ok: false; reason?: undefined; error: string }) & SshReconnected
+type AutoReconnectReply = (ReconnectResult | { ok: false; reason?: 'login_refused'; error: string }) & SshReconnected
 
 export type EnsureRemoteGatewayReply =
   { ok: true; remoteGateway: RemoteAgentWireInfo } | { ok: false; code: string; error: string; detail: string }

@@ -10,6 +10,7 @@ import { REMOTE_LOG_DISPLAY_PATH } from '../../services/remote/deploy/agent-host
 import { logTailScript } from '../../services/remote/deploy/daemon-control.ts'
 import { getRemoteGatewayPackRoot } from '../../services/remote/pack/local-pack.ts'
 import { wireInfo } from '../../services/remote/remote-gateway-manager.ts'
+import { isRefusal } from '../../services/ssh/ssh-auth.ts'
 import type { MainServices } from '../main-services.ts'
 import { replyOf } from './reply.ts'
 
@@ -51,7 +52,10 @@ export function createSshHandlers(services: MainServices) {
     async 'ssh:auto-reconnect'() {
       const result = await services.sshReconnect
         .tryReconnectCurrentSshWorkspace('ipc_auto_reconnect')
-        .catch((error) => ({ ok: false as const, error: messageOf(error) }))
+        .catch((error) => {
+          const reason = isRefusal(error) ? ('login_refused' as const) : undefined
+          return { ok: false as const, reason, error: messageOf(error) }
+        })
       return { ...result, workspace: gateway.getWorkspace(), remoteGateway: runtime.getActiveRemoteGatewayWireInfo() }
     },
 

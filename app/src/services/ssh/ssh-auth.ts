@@ -61,6 +61,7 @@ export interface AuthState {
   /** What the server wants in the end, if nothing at hand is of that kind. */
   missingMethods: readonly string[]
   agentFailed: boolean
+  passwordTried: boolean
 }
 
 export const WINDOWS_OPENSSH_AGENT_PIPE = '\\\\.\\pipe\\openssh-ssh-agent'
@@ -134,6 +135,12 @@ export async function listAgentKeys(socket: string): Promise<string[]> {
       .getIdentities((error, keys = []) => (error ? reject(error) : resolve((keys as ParsedKey[]).map(publicTextOf))))
   })
   return (await withTimeout(listed, AGENT_ANSWER_MS, { mode: 'null' })) ?? []
+}
+
+/** As they are: opening an encrypted one takes the processor a while. */
+export async function readKeyFiles({ methods, privateKeyPath, identityFiles }: EndpointSettings): Promise<string[]> {
+  const paths = methods.includes('key') ? [privateKeyPath, ...identityFiles, ...usualKeys()] : []
+  return Promise.all(paths.map((path) => readKeyFile(path).then(String, String)))
 }
 
 /** A pipe or a device has no end, and the path may come from anywhere. */
@@ -217,6 +224,7 @@ export async function prepareAuth(spec: EndpointSettings) {
     unanswerablePrompts: [],
     missingMethods: [],
     agentFailed: false,
+    passwordTried: false,
   }
   return { plan, state }
 }
@@ -236,6 +244,7 @@ export function createOrderedAuthHandler(username: string, plan: readonly AuthPl
 
   function answer(entry: AuthPlanEntry): LibraryMethod {
     last = entry
+    state.passwordTried ||= 'password' in entry
     switch (entry.type) {
       case 'agent':
         return { type: 'agent', username, agent: agentFor(entry, () => (agentKeyAccepted = true)) }
@@ -326,7 +335,7 @@ function createKeyboardInteractivePrompt(password: string, state: AuthState) {
 /** Says what an authentication failure is really about. */
 export function withAuthHint(error: Error, state: AuthState, plan: readonly AuthPlanEntry[]): Error {
   if (!/authentication/i.test(error.message)) return error
-  const { lockedKeys, unanswerablePrompts: prompts, missingMethods, agentFailed } = state
+  const { lockedKeys, unanswerablePrompts: prompts, missingMethods, agentFailed, passwordTried } = state
   if (prompts.length > 0) {
     return codedError(
       'SSH_NEEDS_INTERACTIVE_PROMPT',
@@ -341,9 +350,8 @@ export function withAuthHint(error: Error, state: AuthState, plan: readonly Auth
       ? `服务器要求以 ${missingMethods.join(' / ')} 方式登录，但没有适用的密钥或密码。本客户端无法代答验证码`
       : 'SSH 登录被服务器拒绝，请检查用户名、密码或私钥，然后手动连接'
   // An agent may sign the next time, when somebody is there to confirm it. A password stays wrong.
-  const mayChange = agentFailed && !plan.some(({ type }) => type === 'password')
-  const code = mayChange ? 'SSH_AGENT_UNAVAILABLE' : 'SSH_LOGIN_REFUSED'
-  return codedError(code, [refusal, ...lockedKeys].join('。'), { cause: error })
+  const code = agentFailed && !passwordTried ? 'SSH_AGENT_UNAVAILABLE' : 'SSH_LOGIN_REFUSED'
+  return codedError(code, [refusal, ...lockedKeys].join('。'), { onlyKeysTried: !passwordTried, cause: error })
 }
 
 /** The server has seen the login, and would give the same answer again. */

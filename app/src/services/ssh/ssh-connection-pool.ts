@@ -1,5 +1,6 @@
 // One SSH session for each login, shared by everybody who works on that host, and the one that the window's workspace uses.
 import { codedError } from '../../foundation/base/coded-error.ts'
+import { fieldsOf } from '../../foundation/base/unknown-value.ts'
 import { type SshTarget, sshTargetKey, type WorkspaceTarget } from '../../foundation/workspace/target.ts'
 import { isRefusal } from './ssh-auth.ts'
 import {
@@ -44,6 +45,9 @@ export interface SshConnectionPoolOptions {
   createManager?: (endpointKey: string) => SshSessionManager
 }
 
+/** Keys lock no account, and a host that has just started may not know its users yet. */
+const KEYS_PAUSE_MS = 5 * 60_000
+
 type Target = WorkspaceTarget | null | undefined
 export type SshConnectionPool = ReturnType<typeof createSshConnectionPool>
 export type SshFacade = ReturnType<SshConnectionPool['createFacade']>
@@ -57,7 +61,7 @@ export function createSshConnectionPool(options: SshConnectionPoolOptions = {}) 
   const createManager = options.createManager ?? createSessionFor
   const entries = new Map<string, Entry>() // in the order in which they were made
   /** What each endpoint has said to which logins since one was accepted there. */
-  const refusals = new Map<string, Map<string, unknown>>()
+  const refusals = new Map<string, Map<string, { error: unknown; until: number }>>()
 
   function createSessionFor(key: string): SshSessionManager {
     return createSshSessionManager({
@@ -100,12 +104,13 @@ export function createSshConnectionPool(options: SshConnectionPoolOptions = {}) 
   async function logIn({ key, manager }: Entry, payload: SshConnectRequest) {
     const login = await loginOf(payload)
     const refusal = refusals.get(key)?.get(login)
-    if (refusal && payload.unattended) throw refusal
+    if (payload.unattended && refusal && Date.now() < refusal.until) throw refusal.error
     try {
       await manager.connect(payload)
       refusals.delete(key)
     } catch (error) {
-      if (isRefusal(error)) refusals.getOrInsertComputed(key, () => new Map()).set(login, error)
+      const until = fieldsOf(error).onlyKeysTried ? Date.now() + KEYS_PAUSE_MS : Infinity
+      if (isRefusal(error)) refusals.getOrInsertComputed(key, () => new Map()).set(login, { error, until })
       throw error
     }
   }

@@ -7,7 +7,14 @@ import { codedError } from '../../foundation/base/coded-error.ts'
 import { trimmed } from '../../foundation/base/unknown-value.ts'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import { createHostKeyCheck, type HostKeyTrust } from './host-keys.ts'
-import { type EndpointSettings, hopSpec, listAgentKeys, type SshAuthMethod, type SshJumpHop } from './ssh-auth.ts'
+import {
+  type EndpointSettings,
+  hopSpec,
+  listAgentKeys,
+  readKeyFiles,
+  type SshAuthMethod,
+  type SshJumpHop,
+} from './ssh-auth.ts'
 import { createSshCommands } from './ssh-exec.ts'
 import { closeLink, dropLink, forwardSocket, isSilent, linkStep, openLink, type SshLink } from './ssh-link.ts'
 import { createSftpOperations } from './ssh-sftp.ts'
@@ -316,9 +323,9 @@ function intentOf(target: EndpointSettings, authType: string, jumps: readonly Ss
 
 /** All that the host is shown of a login, the keys that the agent holds now among it. */
 export async function loginOf(payload: SshConnectRequest): Promise<string> {
-  const { hostname, methods, password, privateKeyPath, passphrase, identityFiles, agentSocket = '', jumps } = payload
-  const agentKeys = await listAgentKeys(agentSocket)
-  return JSON.stringify([hostname, methods, password, privateKeyPath, passphrase, identityFiles, agentKeys, jumps])
+  const target = readTarget(payload)
+  const keys = await Promise.all([listAgentKeys(target.agentSocket), readKeyFiles(target)])
+  return JSON.stringify([target.hostname, target.methods, target.password, target.passphrase, keys, payload.jumps])
 }
 
 function openSftp({ client }: SshLink): Promise<SFTPWrapper> {

@@ -1,4 +1,5 @@
-import { renameSync } from 'node:fs'
+import { copyFileSync, renameSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import type { SshTarget } from '../../../src/foundation/workspace/target.ts'
 import {
@@ -8,7 +9,7 @@ import {
 import type { SshConnectRequest, SshSessionManager } from '../../../src/services/ssh/ssh-session-manager.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
 import { addToAgent, startAgent } from '../../fixtures/ssh/ssh-agent.ts'
-import { connectTrusting, failureOf, startSshServer, testSsh } from '../../fixtures/ssh/ssh-server.ts'
+import { connectTrusting, failureOf, startSshServer, testSsh, writeKeyPair } from '../../fixtures/ssh/ssh-server.ts'
 
 const targetOf = (host: string, remotePath = '/'): SshTarget => ({
   kind: 'ssh',
@@ -197,6 +198,15 @@ testSsh('a refused login is not sent again by itself, until it has changed or so
   expect(await connect(byHand)).toEqual([undefined, 1])
   await pool.disconnectEndpoint(target)
   expect(await byItself()).toEqual([undefined, 1])
+
+  await pool.disconnectEndpoint(target)
+  const privateKeyPath = writeKeyPair(join(tempDir(), 'key'))
+  const byKey = () => connect({ ...login, privateKeyPath, unattended: true })
+  expect([await byKey(), await byKey()].flat()).toEqual(['SSH_LOGIN_REFUSED', 1, 'SSH_LOGIN_REFUSED', 0])
+  vi.setSystemTime(Date.now() + 6 * 60_000)
+  expect(await byKey(), 'keys lock no account').toEqual(['SSH_LOGIN_REFUSED', 1])
+  copyFileSync(login.privateKeyPath, privateKeyPath)
+  expect(await byKey()).toEqual([undefined, 1])
 
   await pool.disconnectEndpoint(target)
   await server.halt()

@@ -83,6 +83,7 @@ async function reconnectSshFromPanel() {
   // A changed host key, for one, can only be judged in the dialog.
   showSshConnectError(answer.error || t('ssh_reconnect_failed'))
   await filled
+  if (answer.reason === 'login_refused') return $('ssh-password').focus() // once more, and the account may be locked
   await submitSshConnect()
 }
 
