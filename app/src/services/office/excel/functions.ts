@@ -1,4 +1,4 @@
-// Functions that the engine calculates otherwise than Excel does: it takes the first cell of a whole column, the numbers and
+// Functions that the engine calculates otherwise than Excel does: it takes the first cell of a whole range, the numbers and
 // dates of a criterion for words, and a dash between the numbers for a mistake.
 import { readCellText, showNumber } from './cell-text.ts'
 
@@ -47,16 +47,19 @@ const COMPARISONS: Record<string, (one: number, other: number) => boolean> = {
   '>=': (one, other) => one >= other,
 }
 
+/** Of a text with `*` and `?`, as criteria and searches have them. */
+const patternOf = (text: string) =>
+  text.replace(/~([*?~])|([*?])|[.+^${}()|[\]\\]/g, (sign, literal, wildcard) =>
+    wildcard ? `.${wildcard === '*' ? '*' : ''}` : `\\${literal ?? sign}`,
+  )
+
 /** Such as `>=2026-02-01`, `*公司`, `007` or `<>`. */
 function testOf({ value }: Value): (cell: Value) => boolean {
   const [, operator = '', operand = ''] = /^(<=|>=|<>|<|>|=)?(.*)$/s.exec(String(value ?? 0))!
   const number = numberMeant(operand)
   const compare = COMPARISONS[operator]
   if (compare) return (cell) => cell.kind === NUMBER && compare(cell.value as number, number)
-  const pattern = operand.replace(/~([*?~])|([*?])|[.+^${}()|[\]\\]/g, (sign, literal, wildcard) =>
-    wildcard ? `.${wildcard === '*' ? '*' : ''}` : `\\${literal ?? sign}`,
-  )
-  const words = new RegExp(`^${pattern}$`, 'is')
+  const words = new RegExp(`^${patternOf(operand)}$`, 'is')
   const isEqual = (cell: Value) =>
     Number.isNaN(number)
       ? cell.kind !== NUMBER && words.test(String(cell.value ?? ''))
@@ -105,11 +108,53 @@ const FOR_EACH_CELL: Record<string, (...args: Plain[]) => Plain> = {
   },
   LEFT: (text, count = 1) => String(text ?? '').slice(0, Number(count)),
   INT: (value) => Math.floor(numberMeant(value!)), // also of a text such as 1,234.00
+  RIGHT(text, count = 1) {
+    const whole = String(text ?? '')
+    return whole.slice(Math.max(0, whole.length - Number(count)))
+  },
+  MID: (text, start, count) => String(text ?? '').slice(Number(start) - 1, Number(start) - 1 + Number(count)),
+  FIND(words, text, start = 1) {
+    const at = String(text ?? '').indexOf(String(words ?? ''), Number(start) - 1)
+    return at < 0 ? Number.NaN : at + 1
+  },
+  SEARCH(words, text, start = 1) {
+    const found = new RegExp(patternOf(String(words ?? '')), 'is').exec(String(text ?? '').slice(Number(start) - 1))
+    return found ? found.index + Number(start) : Number.NaN
+  },
+  TRIM: (text) =>
+    String(text ?? '')
+      .replace(/ +/g, ' ')
+      .replace(/^ | $/g, ''),
+  SUBSTITUTE(text, old, words, which) {
+    const sign = String(old ?? '')
+    const parts = sign ? String(text ?? '').split(sign) : [String(text ?? '')]
+    const at = Number(which ?? 0)
+    if (!at || parts.length <= at) return parts.join(at ? sign : String(words ?? ''))
+    return parts.slice(0, at).join(sign) + String(words ?? '') + parts.slice(at).join(sign)
+  },
+  UPPER: (text) => String(text ?? '').toUpperCase(),
+  LOWER: (text) => String(text ?? '').toLowerCase(),
+  VALUE: (text) => numberMeant(text!),
+  NOT: (value) => (typeof value === 'string' ? Number.NaN : !value),
+  EXACT: (one, other) => String(one ?? '') === String(other ?? ''),
+  ABS: (value) => Math.abs(numberMeant(value!)),
+  MOD(value, divisor) {
+    const [number, by] = [numberMeant(value!), numberMeant(divisor!)]
+    return number - by * Math.floor(number / by)
+  },
   LEN: (text) => String(text ?? '').length,
   ROUND(value, digits) {
     const [number, scale] = [numberMeant(value!), 10 ** Number(digits)]
     return (Math.sign(number) * Math.round(Number((Math.abs(number) * scale).toPrecision(15)))) / scale
   },
+}
+
+/** What each cell holds, also a mistake. */
+const CHECKS: Record<string, number[]> = {
+  ISNUMBER: [NUMBER],
+  ISTEXT: [TEXT],
+  ISBLANK: [BLANK],
+  ISERROR: [ERROR],
 }
 
 type Invoke = (args: Value[]) => Value
@@ -123,6 +168,10 @@ const INVOKES: [string, Invoke][] = [
         const result = error ?? wrapped(calculate(...values.map(({ value }) => value ?? null)))
         return Number.isNaN(result.value) ? failure('#VALUE!') : result
       }),
+  ]),
+  ...Object.entries(CHECKS).map(([name, kinds]): [string, Invoke] => [
+    name,
+    (args) => forEachCell(args, ([cell]) => wrapped(kinds.includes(cell!.kind))),
   ]),
   // A text in a single cell is passed over like one in a range, but a condition counts.
   ...Object.keys(SUMMARIES).map((name): [string, Invoke] => [
