@@ -1,5 +1,5 @@
 // Puts the characters of a page together as a reader sees them: lines, words, and the columns of tables.
-import { CHINESE, type Glyph } from './pdfium.ts'
+import { CHINESE, type Glyph, type Page } from './pdfium.ts'
 
 /** Characters that follow each other on one line, without a gap. */
 type Run = Glyph[]
@@ -9,6 +9,8 @@ const CELL_GAP = 1
 const SPACED_OUT = 0.35
 const WORD_GAP = 0.15
 const SAME_LINE = 0.4
+/** The lines of a text, and those of columns beside each other, lie closer than a form's. */
+const TEXT_SPACING = 1.3
 /** A page with columns begins anew at its top once or twice. One that does so more often was written field by field. */
 const MOST_COLUMNS = 3
 const WIDEST_GAP_CHARS = 24
@@ -68,18 +70,42 @@ export interface Line {
   isFull: boolean
 }
 
-function linesAlong(glyphs: Glyph[]): Line[] {
-  const runs = runsOf(glyphs)
-  const climbs = runs.filter(([glyph], at) => at && glyph!.baseline > runs[at - 1]![0]!.baseline + glyph!.size).length
-  const ordered = climbs > MOST_COLUMNS ? runs.toSorted(([a], [b]) => b!.baseline - a!.baseline) : runs
+function groupLines(runs: Run[]): Run[][] {
   const lines: Run[][] = []
-  for (const run of ordered) {
+  for (const run of runs) {
     const line = lines.at(-1)
     if (line && isOnLine(line[0]![0]!, run[0]!)) line.push(run)
     else lines.push([run])
   }
+  return lines
+}
+
+const isLong = (piece: Run[]) =>
+  piece.reduce((width, run) => width + run.at(-1)!.right - run[0]!.left, 0) > SHORTEST_LINE * piece[0]![0]!.size
+
+/** The values of a form are often written after all its labels, and belong beside them. Columns of text stay apart. */
+function inReadingOrder(runs: Run[], isFilledIn: boolean): Run[][] {
+  const written = groupLines(runs)
+  const byHeight = groupLines(runs.toSorted(([a], [b]) => b!.baseline - a!.baseline))
+  const pieceOf = new Map(written.flatMap((piece) => piece.map((run) => [run, piece])))
+  const joined = byHeight
+    .map((line) => [...new Set(line.map((run) => pieceOf.get(run)!))])
+    .filter((pieces) => pieces.length > 1)
+  const columns = joined.filter((pieces) => pieces.filter(isLong).length > 1)
+  if (columns.length > joined.length / 4) return written
+  const climbs = runs.filter(([glyph], at) => at && glyph!.baseline > runs[at - 1]![0]!.baseline + glyph!.size).length
+  const ofText = byHeight.filter((line, at) => {
+    const { baseline, size } = line[0]![0]!
+    const above = byHeight[at - 1]?.[0]?.[0]
+    return line.length === 1 || (above && above.baseline - baseline < TEXT_SPACING * size)
+  })
+  return isFilledIn || climbs > MOST_COLUMNS || joined.length > ofText.length ? byHeight : written
+}
+
+function linesAlong(glyphs: Glyph[], isFilledIn: boolean): Line[] {
+  const runs = runsOf(glyphs)
   const end = Math.max(...runs.map((run) => run.at(-1)!.right))
-  return lines.map((line) => {
+  return inReadingOrder(runs, isFilledIn).map((line) => {
     const [{ left }, { right, size }] = [line[0]![0]!, line[0]!.at(-1)!]
     const isText = line.length === 1 && right - left > SHORTEST_LINE * size
     return { text: lineOf(line), isFull: isText && right > end - ROOM_AT_END * size }
@@ -87,8 +113,8 @@ function linesAlong(glyphs: Glyph[]): Line[] {
 }
 
 /** What runs another way, such as a stamp across the page, is read by itself. */
-export const linesOf = (glyphs: Glyph[]): Line[] =>
-  [...Map.groupBy(glyphs, ({ angle }) => angle).values()].flatMap(linesAlong)
+export const linesOf = ({ glyphs, isFilledIn }: Page): Line[] =>
+  [...Map.groupBy(glyphs, ({ angle }) => angle).values()].flatMap((along) => linesAlong(along, isFilledIn))
 
 /** What begins a paragraph of its own, however full the line before it is. */
 const BEGINNING = /^(第[\d一二三四五六七八九十百零]+[条章节款]|[（(]?[\d一二三四五六七八九十]{1,3}[)）.．、]|[•·●▪-]\s)/

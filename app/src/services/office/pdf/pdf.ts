@@ -23,11 +23,11 @@ async function read(input: Input, { pages, images, compare }: Options): Promise<
   const lines: Line[][] = []
   const numbers = pageNumbers(pages, file.pageCount, true)
   for (const number of numbers) {
-    const { glyphs, notes } = file.readPage(number)
-    lines.push(linesOf(glyphs))
+    const page = file.readPage(number)
+    lines.push(linesOf(page))
     const text = textOfLines(lines.at(-1)!)
     if (!text) withoutText.push(number)
-    texts.push([`--- 第 ${number} 页`, text, ...notes.map((note) => `[批注] ${note}`)].filter(Boolean).join('\n'))
+    texts.push([`--- 第 ${number} 页`, text, ...page.notes.map((note) => `[批注] ${note}`)].filter(Boolean).join('\n'))
     if (!images) continue
     const { default: sharp } = await import('sharp')
     const { pixels, width, height } = file.drawPage(number)

@@ -16,6 +16,8 @@ export interface Glyph {
 
 export interface Page {
   glyphs: Glyph[]
+  /** The last of them are the values of form fields, and what else was typed over the page. */
+  isFilledIn: boolean
   /** What readers have noted on it. */
   notes: string[]
 }
@@ -90,14 +92,14 @@ export async function openPdf({ path, bytes }: Input) {
   /** Which way its line runs, and its size there: the font's own may be 1, and enlarged. */
   function shapeOf(text: number, at: number) {
     library.FPDFText_GetMatrix(text, at, box)
-    const [along, up, aside, above] = [0, 4, 8, 12].map((place) => numberAt(place, 'float')) as FourNumbers
+    const fontSize = library.FPDFText_GetFontSize(text, at) // below 0 where the matrix turns the text upside down
+    const [along, up, aside, above] = [0, 4, 8, 12].map((place) => numberAt(place, 'float') * fontSize) as FourNumbers
     const angle = (Math.atan2(up, along) * 180) / Math.PI
     const rightAngle = Math.round(angle / 90) * 90
-    const fontSize = library.FPDFText_GetFontSize(text, at)
     return {
       angle: (Math.round(Math.abs(angle - rightAngle) < ASKEW ? rightAngle : angle) + 360) % 360,
-      width: fontSize * Math.hypot(along, up),
-      size: fontSize * Math.hypot(aside, above),
+      width: Math.hypot(along, up),
+      size: Math.hypot(aside, above),
     }
   }
 
@@ -146,12 +148,13 @@ export async function openPdf({ path, bytes }: Input) {
     document,
     pageCount,
     readPage(number: number): Page {
-      const notes = withPage(number, (page) => {
-        const found = notesOn(page)
+      const { notes, printed } = withPage(number, (page) => {
+        const found = { notes: notesOn(page), printed: glyphsOn(page).length }
         library.FPDFPage_Flatten(page, 0)
         return found
       })
-      return { notes, glyphs: withPage(number, glyphsOn) }
+      const glyphs = withPage(number, glyphsOn)
+      return { notes, glyphs, isFilledIn: glyphs.length > printed }
     },
     /** As rows of red, green, blue and opacity. */
     drawPage: (number: number) =>
