@@ -50,11 +50,12 @@ async function make(sources: Input[], { pages }: Options) {
   const wrong = sources.find((source) => !isPdf(source) && !isPrintable(source))
   if (wrong)
     refuse(`不能由它生成 PDF：${wrong.path}。可用 Markdown、HTML、图片和 PDF；Word、Excel 文件请用户在原软件里导出 PDF`)
-  const [first, ...more] = sources
-  if (!isPdf(first!) && !more.length) return printPages(first!)
+  const toPrint = sources.filter((source) => !isPdf(source))
+  const printed = toPrint.length ? await printPages(toPrint) : []
+  if (printed.length && sources.length === 1) return printed[0]!
   const parts = []
   for (const source of sources) {
-    const file = await openPdf(isPdf(source) ? source : { ...source, bytes: Buffer.from(await printPages(source)) })
+    const file = await openPdf(isPdf(source) ? source : { ...source, bytes: Buffer.from(printed.shift()!) })
     parts.push({ file, pages: pages && pageNumbers(pages, file.pageCount).join(',') })
   }
   return joinPdfs(parts)

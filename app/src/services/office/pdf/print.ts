@@ -3,10 +3,12 @@ import { readFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import querystring from 'node:querystring'
 import { marked } from 'marked'
-import type { Page } from 'playwright-core'
+import type { Browser, Page } from 'playwright-core'
+import { mapWithConcurrency } from '../../../foundation/base/map-with-concurrency.ts'
+import { codeOf, messageOf } from '../../../foundation/base/unknown-value.ts'
 import { launchBrowser } from '../../browser/automation/launch.ts'
 import { CHART_COLORS, COLORS } from '../design.ts'
-import { decodeText, type Input } from '../format.ts'
+import { decodeText, type Input, refuse } from '../format.ts'
 import {
   type Chart,
   chartOf,
@@ -22,6 +24,8 @@ import { PRINT_STYLE } from './print-style.ts'
 const HOST = 'http://document.invalid'
 const FOLDER = `${HOST}/here/`
 const CHART = { width: 640, height: 320 }
+/** Each has a large photo in memory. */
+const PRINTED_AT_ONCE = 4
 
 /** Of a sheet between its margins, in pixels, with room for the outer lines of a table. */
 const WIDTHS = { upright: 610, landscape: 939 }
@@ -143,33 +147,47 @@ const PRINTERS: [RegExp, (source: Input) => Promise<{ markup: string; layout: La
 const printerOf = ({ path }: Input) => PRINTERS.find(([ending]) => ending.test(path))?.[1]
 export const isPrintable = (source: Input) => Boolean(printerOf(source))
 
-export async function printPages(source: Input): Promise<Uint8Array> {
+async function printWith(browser: Browser, source: Input): Promise<Uint8Array> {
   const { markup, layout } = await printerOf(source)!(source)
+  const page = await browser.newPage({ javaScriptEnabled: false })
+  let failure: unknown
+  await page.route('**/*', async (route) => {
+    const request = route.request()
+    if (request.isNavigationRequest() && request.frame() === page.mainFrame())
+      return route.fulfill({
+        contentType: 'text/html; charset=utf-8',
+        headers: { 'content-security-policy': 'sandbox' }, // a page that sends on to another can't be printed
+        body: markup,
+      })
+    if (request.resourceType() !== 'image') return route.abort()
+    try {
+      const path = querystring.unescape(request.url().replace(FOLDER, '').replace(HOST, ''))
+      const { bytes, mime } = await readPicture(path, source)
+      return await route.fulfill({ contentType: mime, body: Buffer.from(bytes) })
+    } catch (error) {
+      failure ??= error
+      return route.abort()
+    }
+  })
+  await page.goto(FOLDER, { waitUntil: 'load' })
+  if (failure) throw failure
+  const printed = await page.pdf({ ...PAPER, ...layout })
+  await page.close()
+  return printed
+}
+
+/** With one browser: starting another takes longer than printing a photo. */
+export async function printPages(sources: Input[]): Promise<Uint8Array[]> {
   const { browser } = await launchBrowser(true, () => undefined)
   try {
-    const page = await browser.newPage({ javaScriptEnabled: false })
-    let failure: unknown
-    await page.route('**/*', async (route) => {
-      const request = route.request()
-      if (request.isNavigationRequest() && request.frame() === page.mainFrame())
-        return route.fulfill({
-          contentType: 'text/html; charset=utf-8',
-          headers: { 'content-security-policy': 'sandbox' }, // a page that sends on to another can't be printed
-          body: markup,
-        })
-      if (request.resourceType() !== 'image') return route.abort()
+    return await mapWithConcurrency(sources, PRINTED_AT_ONCE, async (source) => {
       try {
-        const path = querystring.unescape(request.url().replace(FOLDER, '').replace(HOST, ''))
-        const { bytes, mime } = await readPicture(path, source)
-        return await route.fulfill({ contentType: mime, body: Buffer.from(bytes) })
+        return await printWith(browser, source)
       } catch (error) {
-        failure ??= error
-        return route.abort()
+        if (codeOf(error) === 'OFFICE_REFUSED') throw error
+        refuse(`浏览器打印不了 ${source.path}：${messageOf(error)}`)
       }
     })
-    await page.goto(FOLDER, { waitUntil: 'load' })
-    if (failure) throw failure
-    return await page.pdf({ ...PAPER, ...layout })
   } finally {
     await browser.close()
   }
