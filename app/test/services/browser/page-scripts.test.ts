@@ -148,13 +148,42 @@ describe('in a page', () => {
     expect(items).toEqual(['Ann Call', 'Eve Call', 'Chair 1 7⁹⁰ Buy', 'Chair 2 7⁹⁰ Buy', 'Bob Reply'])
   })
 
-  test('a control that stands for another number by now is refused', async () => {
-    await open([1, 2, 3].map((id) => `<p><b>Invoice ${id}</b> <button>Delete</button></p>`).join(''))
-    const { elements } = await snapshot()
-    await page.evaluate(
-      `document.querySelectorAll('b').forEach((each, at) => (each.textContent = 'Invoice ' + (at + 2)))`,
-    )
-    expect(await pointOf({ ref: elements[0]?.ref })).toMatchObject({ ok: false, errorCode: 'REF_EXPIRED' })
+  test('a control is refused once it stands for another item, and not because its own item has changed', async () => {
+    const list = (part: (text: string) => string) => (texts: string) => texts.split(', ').map(part).join('')
+    const links = list((text) => `<p><a href="#">${text}</a></p>`)
+    const rows = list((text) => `<p>${text} <button>Delete</button></p>`)
+    const offers = list((text) => `<p>${text.replace(':', ' <button>')}</button><button>Share</button></p>`)
+    const buttons = list((text) => `<button>${text}</button>`)
+    const month = (first: number) =>
+      [0, 7, 14, 21].map(
+        (week) => `<p>${buttons([0, 1, 2, 3, 4, 5, 6].map((day) => first + week + day).join(', '))}</p>`,
+      )
+    const cases: [isOther: boolean, before: string, now: string][] = [
+      [true, links('Lunch, Budget, Offer'), links('Budget, Offer, Visit')],
+      [true, `${links('Lunch, Budget, Offer')}<h1>Inbox</h1>`, `${links('Visit, Party, Garden')}<h1>Inbox</h1>`],
+      [true, rows('Invoice 1, Invoice 2, Invoice 3'), rows('Invoice 2, Invoice 3, Invoice 4')],
+      [true, rows('Ann, Bob, Cem'), rows('Dan, Bob, Cem')],
+      [true, month(1).join(''), month(6).join('')],
+      [false, `${links('Home, Mail, Help')}<h1>Welcome</h1>`, `${links('首页, 邮件, 帮助')}<h1>欢迎</h1>`],
+      [false, offers('Ann:Follow, Bob:Following'), offers('Ann:Following, Bob:Follow')],
+      [false, offers('Room 1 free:Book, Room 2 taken:Cancel'), offers('Room 1 taken:Cancel, Room 2 taken:Cancel')],
+      [false, buttons('mine, free, free'), buttons('free, mine, free')],
+      [false, buttons('Save, Cancel, Print'), buttons('Saving, Cancel, Print')],
+      [false, buttons('12, 15, 7'), buttons('13, 16, 8')],
+    ]
+    for (const [isOther, before, now] of cases) {
+      await open(before)
+      const { elements } = await snapshot()
+      await page.evaluate((now) => {
+        const textsIn = (root: Node) => {
+          const texts = document.createTreeWalker(root, NodeFilter.SHOW_TEXT)
+          return Array.from({ length: 99 }, () => texts.nextNode()).filter((text) => text !== null)
+        }
+        const drawn = textsIn(new DOMParser().parseFromString(now, 'text/html').body)
+        for (const [at, text] of textsIn(document.body).entries()) text.nodeValue = drawn[at]!.nodeValue
+      }, now)
+      expect((await pointOf({ ref: elements[0]?.ref })).ok, `${before} → ${now}`).toBe(!isOther)
+    }
   })
 
   test('what is sold out or taken can be told from what is to be had', async () => {

@@ -33,7 +33,7 @@ import type {
   SnapshotPlan,
   SnapshotSample,
 } from './snapshot.ts'
-import { type AlikeControls, itemsOf } from './surroundings.page.ts'
+import { itemsOf, partsWith } from './surroundings.page.ts'
 import { previewOf, TEXT_PREVIEW_LENGTH } from './text-preview.ts'
 
 const SNAPSHOT_SCAN_LIMIT = 20_000
@@ -190,7 +190,7 @@ function collect({ mode, maxElements, snapshotId, refOffset, ownDocumentOnly }: 
   }
 
   collectDocument(document, 'main', 0)
-  const alike = tellAlikeApart(elements, refs)
+  tellAlikeApart(elements, refs)
   const coverage: SnapshotCoverage = {
     mode,
     included: elements.length,
@@ -204,22 +204,20 @@ function collect({ mode, maxElements, snapshotId, refOffset, ownDocumentOnly }: 
     ...(omitted.count > 0 && { omittedBy: 'maxElements', samples: omitted.samples }),
     ...(mode === 'interactive' && filtered.count > 0 && { filteredSamples: filtered.samples }),
   }
-  return { refs, alike, elements, frames, blockedIframes, coverage }
+  return { refs, elements, frames, blockedIframes, coverage }
 }
 
 /** Of those that read alike each tells its item. */
-function tellAlikeApart(elements: SnapshotElement[], refs: Record<string, Element>): AlikeControls[] {
+function tellAlikeApart(elements: SnapshotElement[], refs: Record<string, Element>) {
   const groups = Map.groupBy(elements, ({ framePath, tag, name }) => JSON.stringify([framePath, tag, name]))
-  return [...groups.values()].flatMap((rows) => {
-    if (rows.length < 2) return []
-    const controls = rows.map(({ ref }) => refs[ref]!)
-    const items = itemsOf(controls)
+  for (const rows of groups.values()) {
+    if (rows.length < 2) continue
+    const items = itemsOf(rows.map(({ ref }) => refs[ref]!))
     rows.forEach((row, index) => {
       const item = items[index]
       if (item && item !== row.name) row.near = item
     })
-    return { controls, items }
-  })
+  }
 }
 
 /** After the walk: a stamp between two measurements would make the page work out its styles again. */
@@ -275,11 +273,11 @@ async function documentArrives() {
 
 export async function snapshot(plan: SnapshotPlan): Promise<BrowserSnapshot> {
   await documentArrives()
-  const { refs, alike, ...found } = collect(plan)
+  const { refs, ...found } = collect(plan)
   const text = window === top || isShown(window) ? pageText() : ''
   const textPreview = previewOf(text, plan.ownDocumentOnly ? [] : textsOfFrames())
   restamp(refs, plan.snapshotId)
-  window.__zolvarAlike = alike
+  window.__zolvarParts = partsWith(Object.values(refs))
   window.__zolvarSeen?.()
   return {
     url: location.href,

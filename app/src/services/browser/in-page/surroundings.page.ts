@@ -1,14 +1,11 @@
 // Which item a control belongs to: of thirty "Delete" each says its row, and whether it still stands there.
 import { oneLine } from '../../../foundation/base/unknown-value.ts'
-import { textIn } from './elements.page.ts'
+import { ofElement } from './dom.page.ts'
+import { isLaidOut, ownLabelOf, textIn } from './elements.page.ts'
 
 const ITEM_LENGTH = 100
 
-/** Controls that read alike, and the item of each when the page was last looked at. */
-export interface AlikeControls {
-  controls: Element[]
-  items: string[]
-}
+const childrenOf = (part: Element) => [...ofElement(part, 'children')]
 
 /** For each of several controls the text of the largest part of the page that holds none of the others. */
 export function itemsOf(alike: Element[]): string[] {
@@ -22,25 +19,104 @@ export function itemsOf(alike: Element[]): string[] {
   })
 }
 
+/** The parts of the page that hold controls, with all beside them, and how each began when the page was last looked at. */
+export type Parts = Map<Element, string>
+
+/** Read without a layout, since all parts are asked. */
+function beginningOf(part: Element): string {
+  const texts = part.ownerDocument.createTreeWalker(part, NodeFilter.SHOW_TEXT)
+  let text = ''
+  while (text.length < ITEM_LENGTH && texts.nextNode())
+    text = oneLine(`${text} ${texts.currentNode.nodeValue?.slice(0, 2 * ITEM_LENGTH)}`)
+  return (text || ownLabelOf(part) || '').slice(0, ITEM_LENGTH)
+}
+
+export function partsWith(controls: Element[]): Parts {
+  const parts: Parts = new Map()
+  const around = new Set<Element>()
+  for (const control of controls)
+    for (let at = control.parentElement; at && !around.has(at); at = at.parentElement) {
+      around.add(at)
+      for (const part of childrenOf(at)) parts.set(part, beginningOf(part))
+    }
+  return parts
+}
+
 /** A price or "3 min ago" changes while its row stays. */
-const wordsOf = (text: string) => text.replace(/[^\p{L}]+/gu, ' ')
+const wordsOf = (text: string) => text.replace(/[^\p{L}]+/gu, ' ').trim()
+
+/** Small numbers may be counts. */
+const namesIn = (text: string): string[] => text.match(/\p{L}+|\d{4,}/gu) ?? []
+
+/** All beside the part. In a calendar the days are the items, not the weeks. */
+function partsBeside(part: Element): Element[] {
+  const row = part.parentElement!
+  const rows = row.parentElement && !wordsOf(beginningOf(row)) ? childrenOf(row.parentElement) : [row]
+  return rows.flatMap(childrenOf)
+}
+
+/** What the item said is beside it now, or what it says was. A state, such as "free", others have all along. */
+function hasMoved(at: number, before: string[], now: string[]): boolean {
+  const known = [before[at], now[at]]
+  const isState = before.some((text, index) => text === now[index] && known.includes(text))
+  const isTaken = before.some((text, index) => text !== now[index] && (text === now[at] || now[index] === before[at]))
+  return before[at] !== now[at] && !isState && isTaken
+}
+
+/** Nothing is left of what it alone said, and it alone says something else. */
+function isReplaced(at: number, before: string[], now: string[]): boolean {
+  const ownIn = (texts: string[]) =>
+    namesIn(texts[at]!).filter((name) => texts.every((text, index) => index === at || !text.includes(name)))
+  const own = ownIn(before)
+  return own.length > 0 && !own.some((name) => now[at]!.includes(name)) && ownIn(now).length > 0
+}
+
+/** Unlike when the page is translated. */
+const standsAround = (list: Element[], parts: Parts) =>
+  [...parts].every(([part, text]) => {
+    const names = namesIn(text)
+    if (!names.length || list.some((item) => item.contains(part) || part.contains(item))) return true
+    const now = beginningOf(part)
+    return names.some((name) => now.includes(name))
+  })
 
 /**
- * The items that a control has come to stand for and stood for, if another one is there now: many pages draw a changed
+ * What the item of a control said and says, if the control has come to stand for another one: many pages draw a changed
  * list into the elements that they have, so once a mail is deleted the next "Delete" is of the one behind it.
  */
-export function changedItemOf(control: Element, groups: AlikeControls[]): { before: string; now: string } | undefined {
-  const group = groups.find(({ controls }) => controls.includes(control))
-  if (!group) return undefined
-  const left = group.controls.filter(({ isConnected }) => isConnected)
-  const itemsNow = itemsOf(left)
-  const [before, now] = [group.items[group.controls.indexOf(control)]!, itemsNow[left.indexOf(control)]!]
-  /** Of two free seats one may become "mine", and the other is free still. */
-  const isOnce = (text: string, texts: string[]) => texts.indexOf(text) === texts.lastIndexOf(text)
-  const hasMoved =
-    (before !== now && isOnce(before, group.items) && (group.items.includes(now) || itemsNow.includes(before))) ||
-    (wordsOf(before) !== wordsOf(now) &&
-      isOnce(wordsOf(before), group.items.map(wordsOf)) &&
-      itemsNow.map(wordsOf).includes(wordsOf(before)))
-  return hasMoved ? { before, now } : undefined
+export function changedItemOf(control: Element, parts: Parts): { before: string; now: string } | undefined {
+  const name = parts.get(control)
+  if (name === undefined) return undefined
+  const hasName = beginningOf(control) === name
+  const tag = control.localName
+  const alike = [...parts.keys()].filter((each) => parts.get(each) === name && each.localName === tag)
+  const removed = [...parts.keys()].filter((each) => !each.isConnected)
+
+  function isOther(part: Element): boolean {
+    const isItem = (each: Element) =>
+      parts.has(each) &&
+      each.localName === part.localName &&
+      (each.localName === tag || each.querySelector(tag) !== null)
+    const shown = partsBeside(part).filter(isItem)
+    const list = [...shown, ...removed.filter(isItem)]
+    // "Refresh" is the same, whatever stands around it.
+    if (hasName && !alike.some((each) => !part.contains(each) && list.some((item) => item.contains(each)))) return false
+    const at = list.indexOf(part)
+    const before = list.map((item) => parts.get(item)!)
+    const now = list.map((item) => (isLaidOut(item) ? beginningOf(item) : ''))
+    if (hasMoved(at, before, now) || hasMoved(at, before.map(wordsOf), now.map(wordsOf))) return true
+    if (shown.length < 3 || !isReplaced(at, before, now)) return false
+    // Its row has kept what most of them say.
+    const isCommon = (word: string) => before.filter((text) => text.includes(word)).length * 2 > shown.length
+    if (before[at] !== name && namesIn(before[at]!).some((word) => now[at]!.includes(word) && isCommon(word)))
+      return true
+    const replaced = list.filter((_, index) => isReplaced(index, before, now))
+    return (hasName || replaced.length * 2 > shown.length) && standsAround(shown, parts)
+  }
+
+  for (let part = control; part.parentElement; part = part.parentElement) {
+    const [before, now] = [parts.get(part), beginningOf(part)]
+    if (before !== undefined && before !== now && isOther(part)) return { before, now }
+  }
+  return undefined
 }
