@@ -109,8 +109,12 @@ export function createSshConnectionPool(options: SshConnectionPoolOptions = {}) 
       await manager.connect(payload)
       refusals.delete(key)
     } catch (error) {
-      const until = fieldsOf(error).onlyKeysTried ? Date.now() + KEYS_PAUSE_MS : Infinity
-      if (isRefusal(error)) refusals.getOrInsertComputed(key, () => new Map()).set(login, { error, until })
+      if (isRefusal(error)) {
+        const { onlyKeysTried } = fieldsOf(error)
+        const refused = refusals.getOrInsertComputed(key, () => new Map())
+        refused.set(login, { error, until: onlyKeysTried ? Date.now() + KEYS_PAUSE_MS : Infinity })
+        if (payload.password && !onlyKeysTried) refused.set(payload.password, { error, until: Infinity })
+      }
       throw error
     }
   }

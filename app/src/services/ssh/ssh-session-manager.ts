@@ -321,9 +321,10 @@ function intentOf(target: EndpointSettings, authType: string, jumps: readonly Ss
   return [username, hostname, port, authType, methods.join(','), privateKeyPath, identityFiles.join(','), via].join('|')
 }
 
-/** All that the host is shown of a login, the keys that the agent holds now among it. */
+/** All that the host is shown of a login, the keys that the agent holds now among it. A password alone is just that. */
 export async function loginOf(payload: SshConnectRequest): Promise<string> {
   const target = readTarget(payload)
+  if (target.methods.join() === 'password') return target.password
   const keys = await Promise.all([listAgentKeys(target.agentSocket), readKeyFiles(target)])
   return JSON.stringify([target.hostname, target.methods, target.password, target.passphrase, keys, payload.jumps])
 }

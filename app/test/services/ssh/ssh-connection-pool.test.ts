@@ -1,6 +1,7 @@
 import { copyFileSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { codedError } from '../../../src/foundation/base/coded-error.ts'
 import type { SshTarget } from '../../../src/foundation/workspace/target.ts'
 import {
   createSshConnectionPool,
@@ -168,6 +169,16 @@ testSsh('a connection that breaks is reported with its endpoint', async () => {
   expect(pool.isConnected(target)).toBe(false)
   await pool.connect(target, login)
   expect(pool.isConnected(target)).toBe(true)
+})
+
+test('a password that was refused after the keys is not sent alone, but by hand', async () => {
+  const { pool, state } = fakePool()
+  const connect = (more: SshConnectRequest) => failureOf(pool.connect(targetOf('a'), { ...wish('a'), ...more }))
+  state.gate = Promise.reject(codedError('SSH_LOGIN_REFUSED', 'wrong'))
+  await Promise.all([failureOf(state.gate), connect({ methods: ['agent', 'password'], unattended: true })])
+  state.gate = Promise.resolve()
+  expect(await connect({ unattended: true })).toMatchObject({ code: 'SSH_LOGIN_REFUSED' })
+  expect(await connect({})).toBeNull()
 })
 
 testSsh('a refused login is not sent again by itself, until it has changed or somebody has connected', async () => {
