@@ -2,11 +2,16 @@
 import { copyFileSync, rmSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import path from 'node:path'
+import { fileURLToPath } from 'node:url'
 import { APP_ROOT } from '../src/foundation/base/app-root.ts'
 import { isUnchangedSince, rememberSources, sourcesIn } from './build-stamp.ts'
 
 const folder = path.join(APP_ROOT, 'build/office')
 const stamp = path.join(APP_ROOT, 'build/office.json')
+
+const engineFunctions = fileURLToPath(
+  new URL('runtime/function-registry.js', import.meta.resolve('@cj-tech-master/excelts/formula')),
+)
 
 /** Whose licences travel along. By their folders below `node_modules`. */
 export const packagesInOffice = () =>
@@ -25,6 +30,7 @@ export async function buildOffice() {
     splitting: true, // reading a table must not load what makes slides
     format: 'esm',
     platform: 'node',
+    alias: { '@cj-tech-master/excelts/functions': engineFunctions },
     external: ['sharp', 'playwright-core'], // the program itself has them
     banner: { js: "const require = process.getBuiltinModule('node:module').createRequire(import.meta.url)" },
     minify: true,

@@ -1,6 +1,6 @@
 // Formulas as a workbook stores them, and their results.
 import { calculateFormulas, parse, tokenize, type WorkbookLike } from '@cj-tech-master/excelts/formula'
-import { messageOf } from '../../../foundation/base/unknown-value.ts'
+import { fieldsOf, messageOf } from '../../../foundation/base/unknown-value.ts'
 import { refuse } from '../format.ts'
 import { FUNCTIONS } from './functions.ts'
 
@@ -44,22 +44,35 @@ const MAX_CALCULATED = 10_000
 const MAX_LOOKED_AT = 8_000_000
 const RANGE = /[A-Z]+\$?(\d*):\$?[A-Z]+\$?(\d*)/g
 
+/** The engine takes the number of the first row for all of a range. Under a name of our own, it asks us. */
+const NUMBERS_OF_RANGE = /(?<![\w.])(ROW|COLUMN)(?=\([^()]*:)/gi
+
 /** Fills in the results. False where there are too many: the program then calculates them when it opens the file. */
 export function calculate(book: WorkbookLike): boolean {
   const formulas = new Set<string>()
+  const renamed: (() => void)[] = []
   for (const sheet of book.worksheets)
     sheet.eachRow((row) =>
       row.eachCell((cell) => {
+        const { formula } = cell
+        if (!formula) return
+        formulas.add(formula)
         // The engine takes the plus of =+A1 for a sum, also before a text.
-        if (cell.formula?.startsWith('+')) cell.value = { formula: cell.formula.slice(1) }
-        if (cell.formula) formulas.add(cell.formula)
+        const known = formula.replace(/^\+/, '').replace(NUMBERS_OF_RANGE, '$1NUMBERS')
+        if (known === formula) return
+        const setFormula = (formula: string) => {
+          cell.value = { ...fieldsOf(cell.value), formula }
+        }
+        setFormula(known)
+        renamed.push(() => setFormula(formula))
       }),
     )
   const rowCount = Math.max(...book.worksheets.map(({ dimensions }) => dimensions?.bottom ?? 0))
   const lookedAt = [...formulas]
     .flatMap((formula) => [...formula.matchAll(RANGE)])
     .reduce((sum, [, first, last]) => sum + (first ? Number(last) - Number(first) : rowCount), 0)
-  if (formulas.size > MAX_CALCULATED || lookedAt > MAX_LOOKED_AT) return false
-  calculateFormulas(Object.assign(book, { userFunctions: FUNCTIONS }))
-  return true
+  const isPossible = formulas.size <= MAX_CALCULATED && lookedAt <= MAX_LOOKED_AT
+  if (isPossible) calculateFormulas(Object.assign(book, { userFunctions: FUNCTIONS }))
+  for (const restore of renamed) restore()
+  return isPossible
 }

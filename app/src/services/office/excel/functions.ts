@@ -1,5 +1,7 @@
 // Functions that the engine calculates otherwise than Excel does: it takes the first cell of a whole range, the numbers and
 // dates of a criterion for words, and a dash between the numbers for a mistake.
+// @ts-expect-error: the package has no such entrance; the build opens it.
+import { lookupFunction } from '@cj-tech-master/excelts/functions'
 import { readCellText, showNumber } from './cell-text.ts'
 
 type Plain = string | number | boolean | null
@@ -8,24 +10,39 @@ type Plain = string | number | boolean | null
 interface Value {
   kind: number
   value?: Plain
+  code?: string
   rows?: Value[][]
+  height?: number
+  width?: number
+  originRow?: number
+  originCol?: number
 }
 
 const [BLANK, NUMBER, TEXT, BOOLEAN, ERROR] = [0, 1, 2, 3, 4]
 const KINDS: Record<string, number> = { number: NUMBER, string: TEXT, boolean: BOOLEAN }
 const wrapped = (value: Plain): Value => ({ kind: KINDS[typeof value] ?? BLANK, value })
-const failure = (code: string) => ({ kind: ERROR, code })
+const failure = (code: string): Value => ({ kind: ERROR, code })
 
 const cellsIn = (value: Value): Value[] => value.rows?.flat() ?? [value]
 
-/** Once, or for each cell of the range among the arguments. */
+/** Once, or for each cell of the ranges among the arguments. A single row or column goes with all of the others. */
 function forEachCell(args: Value[], calculate: (args: Value[]) => Value): Value {
-  const range = args.find((arg) => cellsIn(arg).length > 1)
-  const at = (row: number, column: number) =>
-    calculate(args.map((arg) => (arg.rows ? (arg.rows[row]?.[column] ?? arg.rows[0]![0]!) : arg)))
-  return range
-    ? { ...range, rows: range.rows!.map((cells, row) => cells.map((_, column) => at(row, column))) }
-    : at(0, 0)
+  const tables = args.map((arg) => arg.rows ?? [[arg]])
+  const height = Math.max(...tables.map((rows) => rows.length))
+  const width = Math.max(...tables.map(([row]) => row!.length))
+  const cellAt = (rows: Value[][], row: number, column: number) =>
+    rows[rows.length > 1 ? row : 0]?.[rows[0]!.length > 1 ? column : 0] ?? failure('#N/A')
+  const rowAt = (row: number) =>
+    Array.from({ length: width }, (_, column) => calculate(tables.map((rows) => cellAt(rows, row, column))))
+  if (height * width === 1) return rowAt(0)[0]!
+  // Each row when it is asked for: of =VLOOKUP(A:A,…), as many write it, only one is.
+  const rows = new Proxy(Array<Value[] | null>(height).fill(null), {
+    get(known, key) {
+      if (Reflect.get(known, key) === null) known[Number(key)] = rowAt(Number(key))
+      return Reflect.get(known, key)
+    },
+  })
+  return { ...args.find((arg) => arg.rows)!, rows: rows as Value[][], height, width }
 }
 
 /** Of 15 digits: Excel has no more. */
@@ -106,58 +123,25 @@ const FOR_EACH_CELL: Record<string, (...args: Plain[]) => Plain> = {
     const number = numberMeant(value!)
     return Number.isNaN(number) ? value! : showNumber(number, String(format))
   },
-  LEFT: (text, count = 1) => String(text ?? '').slice(0, Number(count)),
   INT: (value) => Math.floor(numberMeant(value!)), // also of a text such as 1,234.00
-  RIGHT(text, count = 1) {
-    const whole = String(text ?? '')
-    return whole.slice(Math.max(0, whole.length - Number(count)))
-  },
-  MID: (text, start, count) => String(text ?? '').slice(Number(start) - 1, Number(start) - 1 + Number(count)),
-  FIND(words, text, start = 1) {
-    const at = String(text ?? '').indexOf(String(words ?? ''), Number(start) - 1)
-    return at < 0 ? Number.NaN : at + 1
-  },
-  SEARCH(words, text, start = 1) {
-    const found = new RegExp(patternOf(String(words ?? '')), 'is').exec(String(text ?? '').slice(Number(start) - 1))
-    return found ? found.index + Number(start) : Number.NaN
-  },
-  TRIM: (text) =>
-    String(text ?? '')
-      .replace(/ +/g, ' ')
-      .replace(/^ | $/g, ''),
-  SUBSTITUTE(text, old, words, which) {
-    const sign = String(old ?? '')
-    const parts = sign ? String(text ?? '').split(sign) : [String(text ?? '')]
-    const at = Number(which ?? 0)
-    if (!at || parts.length <= at) return parts.join(at ? sign : String(words ?? ''))
-    return parts.slice(0, at).join(sign) + String(words ?? '') + parts.slice(at).join(sign)
-  },
-  UPPER: (text) => String(text ?? '').toUpperCase(),
-  LOWER: (text) => String(text ?? '').toLowerCase(),
   VALUE: (text) => numberMeant(text!),
-  NOT: (value) => (typeof value === 'string' ? Number.NaN : !value),
-  EXACT: (one, other) => String(one ?? '') === String(other ?? ''),
-  ABS: (value) => Math.abs(numberMeant(value!)),
-  MOD(value, divisor) {
-    const [number, by] = [numberMeant(value!), numberMeant(divisor!)]
-    return number - by * Math.floor(number / by)
-  },
-  LEN: (text) => String(text ?? '').length,
   ROUND(value, digits) {
     const [number, scale] = [numberMeant(value!), 10 ** Number(digits)]
     return (Math.sign(number) * Math.round(Number((Math.abs(number) * scale).toPrecision(15)))) / scale
   },
 }
 
-/** What each cell holds, also a mistake. */
-const CHECKS: Record<string, number[]> = {
-  ISNUMBER: [NUMBER],
-  ISTEXT: [TEXT],
-  ISBLANK: [BLANK],
-  ISERROR: [ERROR],
-}
+/** Of these the engine calculates only the first cell. */
+const OF_ONE_CELL = `ISNUMBER ISTEXT ISNONTEXT ISLOGICAL ISBLANK ISERROR ISERR ISNA ISEVEN ISODD NOT N T
+  LEFT RIGHT MID FIND SEARCH TRIM CLEAN SUBSTITUTE REPLACE UPPER LOWER PROPER EXACT LEN REPT CODE CHAR
+  HOUR MINUTE SECOND WEEKDAY WEEKNUM ISOWEEKNUM DATE TIME DATEVALUE TIMEVALUE DATEDIF DAYS
+  ABS SIGN MOD POWER SQRT EXP LN LOG LOG10 TRUNC ROUNDUP ROUNDDOWN CEILING FLOOR EVEN ODD`.split(/\s+/)
+/** They look up each cell of their first argument in the others. */
+const LOOKUPS = ['MATCH', 'VLOOKUP', 'HLOOKUP', 'LOOKUP', 'RANK', 'RANK.EQ']
 
 type Invoke = (args: Value[]) => Value
+
+const ownFunction = (name: string): Invoke => lookupFunction(name).invoke
 
 const INVOKES: [string, Invoke][] = [
   ...Object.entries(FOR_EACH_CELL).map(([name, calculate]): [string, Invoke] => [
@@ -169,10 +153,19 @@ const INVOKES: [string, Invoke][] = [
         return Number.isNaN(result.value) ? failure('#VALUE!') : result
       }),
   ]),
-  ...Object.entries(CHECKS).map(([name, kinds]): [string, Invoke] => [
+  ...OF_ONE_CELL.map((name): [string, Invoke] => [name, (args) => forEachCell(args, ownFunction(name))]),
+  ...LOOKUPS.map((name): [string, Invoke] => [
     name,
-    (args) => forEachCell(args, ([cell]) => wrapped(kinds.includes(cell!.kind))),
+    ([wanted, ...args]) => forEachCell([wanted!], ([cell]) => ownFunction(name)([cell!, ...args])),
   ]),
+  [
+    'ROWNUMBERS',
+    ([range]) => ({ ...range!, rows: range!.rows!.map((_, at) => [wrapped(range!.originRow! + at)]), width: 1 }),
+  ],
+  [
+    'COLUMNNUMBERS',
+    ([range]) => ({ ...range!, rows: [range!.rows![0]!.map((_, at) => wrapped(range!.originCol! + at))], height: 1 }),
+  ],
   // A text in a single cell is passed over like one in a range, but a condition counts.
   ...Object.keys(SUMMARIES).map((name): [string, Invoke] => [
     name,
