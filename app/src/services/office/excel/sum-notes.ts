@@ -12,8 +12,10 @@ const labelIn = ({ cell }: Place) => textOf(cell.v).replace(/\s|(?<=.)[（(:：]
 
 /** Many totals have no name, but each is calculated from its own column. */
 function isCalculatedTotal({ cell, column }: Place): boolean {
-  const [, range = ''] = /^(?:SUM|SUBTOTAL|AVERAGE|MAX|MIN|COUNTA?)\(([^()]+)\)$/i.exec(cell.f ?? '') ?? []
-  return /(?<![!\w])([A-Z]+)\d+:\1\d/.exec(range.replaceAll('$', ''))?.[1] === utils.encode_col(column)
+  const [, ranges = ''] =
+    /^(?:SUM(?:IFS?|PRODUCT)?|SUBTOTAL|AVERAGE|MAX|MIN|COUNTA?)\((.+)\)$/is.exec(cell.f ?? '') ?? []
+  const name = utils.encode_col(column)
+  return new RegExp(`(?<![!\\w])${name}\\d+:${name}\\d`).test(ranges.replaceAll('$', ''))
 }
 
 const isYear = (number: number) => Number.isInteger(number) && number >= 1950 && number <= 2100
