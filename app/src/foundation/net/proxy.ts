@@ -103,11 +103,12 @@ const isAmong = (host: string, port: string, places: string[]) =>
     return isInRange(host, place) || new RegExp(`^(.*\\.)?${pattern}(:${port})?$`, 'i').test(`${host}:${port}`)
   })
 
-/** An address that can't be decoded was written as it is: a password may hold a `%`. */
+/** A `%` that encodes nothing was written as it is, as in a password. */
 function encoded(address: string): string {
+  const decodable = address.replace(/%(?![\da-f]{2})/gi, '%25')
   try {
-    decodeURIComponent(address)
-    return address
+    decodeURIComponent(decodable)
+    return decodable
   } catch {
     return address.replaceAll('%', '%25')
   }

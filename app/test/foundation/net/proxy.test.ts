@@ -97,7 +97,7 @@ test('a model is asked through the proxy that the desktop names at the time', as
   expect(await proxyFor(new URL(url))).toBeUndefined()
 })
 
-test.each(['50%off', '50%25off'])('a proxy is told the password that stands in its address as %s', async (written) => {
+test.each(['50%off', '50%25off', '5%30%off'])('a proxy is told the password of its address: %s', async (written) => {
   const proxy = await startProxy()
   vi.stubEnv('http_proxy', `http://ann:${written}@127.0.0.1:${proxy.port}`)
   await ask('http://model.example/v1/chat/completions')
