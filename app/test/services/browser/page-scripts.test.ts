@@ -160,13 +160,20 @@ describe('in a page', () => {
       )
     const cases: [isOther: boolean, before: string, now: string][] = [
       [true, links('Lunch, Budget, Offer'), links('Budget, Offer, Visit')],
+      [true, links('Lunch, Budget'), links('Budget')],
       [true, `${links('Lunch, Budget, Offer')}<h1>Inbox</h1>`, `${links('Visit, Party, Garden')}<h1>Inbox</h1>`],
       [true, rows('Invoice 1, Invoice 2, Invoice 3'), rows('Invoice 2, Invoice 3, Invoice 4')],
       [true, rows('Ann, Bob, Cem'), rows('Dan, Bob, Cem')],
+      [true, rows('张伟 销售部, 李娜 技术部, 王芳 财务部'), rows('陈杰 销售部, 杨柳 客服部, 赵敏 采购部')],
       [true, month(1).join(''), month(6).join('')],
       [false, `${links('Home, Mail, Help')}<h1>Welcome</h1>`, `${links('首页, 邮件, 帮助')}<h1>欢迎</h1>`],
       [false, offers('Ann:Follow, Bob:Following'), offers('Ann:Following, Bob:Follow')],
       [false, offers('Room 1 free:Book, Room 2 taken:Cancel'), offers('Room 1 taken:Cancel, Room 2 taken:Cancel')],
+      [
+        false,
+        rows('Order 7 boiling, Order 8 waiting, Order 9 waiting'),
+        rows('Order 7 ready, Order 8 waiting, Order 9 waiting'),
+      ],
       [false, buttons('mine, free, free'), buttons('free, mine, free')],
       [false, buttons('Save, Cancel, Print'), buttons('Saving, Cancel, Print')],
       [false, buttons('12, 15, 7'), buttons('13, 16, 8')],
@@ -180,7 +187,9 @@ describe('in a page', () => {
           return Array.from({ length: 99 }, () => texts.nextNode()).filter((text) => text !== null)
         }
         const drawn = textsIn(new DOMParser().parseFromString(now, 'text/html').body)
-        for (const [at, text] of textsIn(document.body).entries()) text.nodeValue = drawn[at]!.nodeValue
+        for (const [at, text] of textsIn(document.body).entries())
+          if (drawn[at]) text.nodeValue = drawn[at].nodeValue
+          else text.parentElement?.closest('p')?.remove()
       }, now)
       expect((await pointOf({ ref: elements[0]?.ref })).ok, `${before} → ${now}`).toBe(!isOther)
     }

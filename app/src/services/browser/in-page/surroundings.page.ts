@@ -45,8 +45,19 @@ export function partsWith(controls: Element[]): Parts {
 /** A price or "3 min ago" changes while its row stays. */
 const wordsOf = (text: string) => text.replace(/[^\p{L}]+/gu, ' ').trim()
 
+/** Chinese has no spaces between them. */
+const WORDS = new Intl.Segmenter('zh', { granularity: 'word' })
+const wordsIn = (text: string) => [...WORDS.segment(text)].flatMap((each) => (each.isWordLike ? each.segment : []))
+
 /** Small numbers may be counts. */
-const namesIn = (text: string): string[] => text.match(/\p{L}+|\d{4,}/gu) ?? []
+const isName = (word: string) => /\p{L}|\d{4}/u.test(word)
+
+/** Of each text the words that no other has. */
+function ownWordsOf(texts: string[]): string[][] {
+  const words = texts.map((text) => [...new Set(wordsIn(text))])
+  const counts = Map.groupBy(words.flat(), (word) => word)
+  return words.map((each) => each.filter((word) => counts.get(word)?.length === 1))
+}
 
 /** All beside the part. In a calendar the days are the items, not the weeks. */
 function partsBeside(part: Element): Element[] {
@@ -63,18 +74,10 @@ function hasMoved(at: number, before: string[], now: string[]): boolean {
   return before[at] !== now[at] && !isState && isTaken
 }
 
-/** Nothing is left of what it alone said, and it alone says something else. */
-function isReplaced(at: number, before: string[], now: string[]): boolean {
-  const ownIn = (texts: string[]) =>
-    namesIn(texts[at]!).filter((name) => texts.every((text, index) => index === at || !text.includes(name)))
-  const own = ownIn(before)
-  return own.length > 0 && !own.some((name) => now[at]!.includes(name)) && ownIn(now).length > 0
-}
-
 /** Unlike when the page is translated. */
 const standsAround = (list: Element[], parts: Parts) =>
   [...parts].every(([part, text]) => {
-    const names = namesIn(text)
+    const names = wordsIn(text).filter(isName)
     if (!names.length || list.some((item) => item.contains(part) || part.contains(item))) return true
     const now = beginningOf(part)
     return names.some((name) => now.includes(name))
@@ -96,7 +99,7 @@ export function changedItemOf(control: Element, parts: Parts): { before: string;
     const isItem = (each: Element) =>
       parts.has(each) &&
       each.localName === part.localName &&
-      (each.localName === tag || each.querySelector(tag) !== null)
+      (each.localName === tag || each.getElementsByTagName(tag).length > 0)
     const shown = partsBeside(part).filter(isItem)
     const list = [...shown, ...removed.filter(isItem)]
     // "Refresh" is the same, whatever stands around it.
@@ -105,13 +108,24 @@ export function changedItemOf(control: Element, parts: Parts): { before: string;
     const before = list.map((item) => parts.get(item)!)
     const now = list.map((item) => (isLaidOut(item) ? beginningOf(item) : ''))
     if (hasMoved(at, before, now) || hasMoved(at, before.map(wordsOf), now.map(wordsOf))) return true
-    if (shown.length < 3 || !isReplaced(at, before, now)) return false
+    if (shown.length < 3) return false
+
+    const [ownBefore, ownNow] = [ownWordsOf(before), ownWordsOf(now)]
+    const lostBy = (index: number) => ownBefore[index]!.filter((word) => isName(word) && !now[index]!.includes(word))
+    /** Nothing is left of the names that it alone had, and it alone has others. */
+    const isReplaced = (_: unknown, index: number) =>
+      lostBy(index).length > 0 &&
+      lostBy(index).length === ownBefore[index]!.filter(isName).length &&
+      ownNow[index]!.some(isName)
+    const isMost = list.filter(isReplaced).length * 2 > shown.length
+    // "Order 7" may be ready now. On another page somebody else may be of the same department.
+    const isNumbered = ownBefore[at]!.some((word) => ownNow[at]!.includes(word))
+    if (isMost ? !lostBy(at).length : isNumbered || !isReplaced(part, at)) return false
     // Its row has kept what most of them say.
     const isCommon = (word: string) => before.filter((text) => text.includes(word)).length * 2 > shown.length
-    if (before[at] !== name && namesIn(before[at]!).some((word) => now[at]!.includes(word) && isCommon(word)))
-      return true
-    const replaced = list.filter((_, index) => isReplaced(index, before, now))
-    return (hasName || replaced.length * 2 > shown.length) && standsAround(shown, parts)
+    const common = wordsIn(before[at]!).filter((word) => isName(word) && isCommon(word))
+    if (before[at] !== name && common.some((word) => now[at]!.includes(word))) return true
+    return (hasName || isMost) && standsAround(shown, parts)
   }
 
   for (let part = control; part.parentElement; part = part.parentElement) {
