@@ -181,6 +181,18 @@ test.for([
   ['a total that only its numbers show', quarters, '60（3 个数，没有算第 5 行的 60，它像是合计或表头；算上是 120）'],
   ['the same, once a total confirms it', [...quarters, ['合 计', 60]], '，不含第 5、6 行的合计：B 收入 = 60（3 个数）'],
   [
+    'a total without a name below groups and single rows',
+    [
+      ['店', '元'],
+      ['甲', 120],
+      ['乙', 80],
+      ['小计', 200],
+      ['丙', 65],
+      ['', 265],
+    ],
+    '= 265（3 个数，没有算第 6 行的 265，',
+  ],
+  [
     'a total that is wrong',
     [
       ['', '元'],

@@ -133,7 +133,8 @@ export function sumColumns(rows: SumRow[]): Map<number, ColumnSum> {
   }
 
   /** The columns in which a row is the sum of those above it, from the start and in the reading that explain the most. */
-  function explain({ numbers, isCalledTotal }: SumRow) {
+  function explain(row: SumRow) {
+    const { numbers, isCalledTotal } = row
     const cells = [...numbers].flatMap(([at, number]) => (number ? [{ number, column: columns.get(at)! }] : []))
     // One row may happen to equal the one above, and 3 comes after 1 and 2.
     const isChance = ({ number, column }: (typeof cells)[0]) =>
@@ -141,12 +142,14 @@ export function sumColumns(rows: SumRow[]): Map<number, ColumnSum> {
     const last = starts.at(-1)!
     // Behind a total comes that of several groups, or a row that happens to equal it.
     const groups = !isNew(last) ? [last] : starts.slice(0, last.isBehindTotal ? -2 : -1)
+    const isOfAll = (start: Start) => start === starts[0] && row === rows.at(-1)
     const isOpen = (start: Start) => cells.some(({ column }) => column.open.length > start.columns.get(column)!.open)
     let best: { start: Start; reading: Reading; found: Column[] } | undefined
     for (const reading of READINGS)
       for (const start of starts.toReversed()) {
-        if (!isCalledTotal && !(reading === 'items' ? groups.includes(start) : reading === 'all' && isOpen(start)))
-          continue
+        const isUsual =
+          reading === 'all' ? isOpen(start) : isOfAll(start) || (reading === 'items' && groups.includes(start))
+        if (!isCalledTotal && !isUsual) continue
         const found = cells.filter(({ number, column }) => isClose(number, since(start, column, reading)))
         const isMeant =
           (isCalledTotal && reading === 'items') ||
@@ -176,7 +179,8 @@ export function sumColumns(rows: SumRow[]): Map<number, ColumnSum> {
       const isTotal = row.isCalledTotal && (isExplained || parents.has(row))
       column.count++
       column.last = number
-      if (isExplained && (isTotal || explained!.reading === 'all')) settle(column, explained!.start, explained!.reading)
+      if (isExplained && (isTotal || explained!.reading !== 'items'))
+        settle(column, explained!.start, explained!.reading)
       if (isTotal) column.totals.push(row.row)
       else if (row.isCalledTotal || isExplained || open.has(row)) addTo(column, row, number, ['all'])
       else addTo(column, row, number, parents.has(row) ? ['items', 'all'] : READINGS)
