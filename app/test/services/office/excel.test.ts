@@ -95,6 +95,8 @@ test('formulas and formats show what Excel shows', () => {
     '=SUMPRODUCT(ISNUMBER(SEARCH("方*司",B2:B4))*C2:C4)': '8',
     '=SUMPRODUCT((RIGHT(B2:B4)="7")*(MID(B2:B4,2,1)="0")*MOD(C2:C4,10))': '7',
     '=SUMPRODUCT((WEEKDAY(A2:A4,2)=7)*(MOD(ROW(C2:C4),2)=1)*C2:C4)': '8',
+    '=VLOOKUP("东*",B2:C4,2,)': '8',
+    '=D2': '0',
     '=TEXT(A2,"aaaa")': '星期六',
     '=TEXT(INT(FIXED(100500.56)),"[DBNum2]G/通用格式元")&TEXT(56,"[dbnum2]0角0分")': '壹拾万零伍佰元伍角陆分',
     '=TEXT(A2,"[DBNum1]yyyy年m月d日")': '二〇二六年一月三十一日',

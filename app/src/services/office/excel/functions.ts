@@ -156,7 +156,10 @@ const INVOKES: [string, Invoke][] = [
   ...OF_ONE_CELL.map((name): [string, Invoke] => [name, (args) => forEachCell(args, ownFunction(name))]),
   ...LOOKUPS.map((name): [string, Invoke] => [
     name,
-    ([wanted, ...args]) => forEachCell([wanted!], ([cell]) => ownFunction(name)([cell!, ...args])),
+    ([wanted, ...args]) => {
+      const given = args.map((arg) => (arg.kind === BLANK ? wrapped(0) : arg)) // =VLOOKUP(A2,D:E,2,) is exact
+      return forEachCell([wanted!], ([cell]) => ownFunction(name)([cell!, ...given]))
+    },
   ]),
   [
     'ROWNUMBERS',

@@ -41,7 +41,7 @@ async function resultsOf(bytes: Uint8Array): Promise<Map<string, Cell> | null> {
         const { result } = cell
         const { error } = fieldsOf(result)
         if (UNKNOWN.test(textOf(error))) return
-        const value = result instanceof Date ? dateToExcel(result) : (error ?? result ?? null)
+        const value = result instanceof Date ? dateToExcel(result) : (error ?? result ?? 0) // 0 is what an empty cell comes to
         results.set(`${sheet.name}!${cell.address}`, value as Cell)
       }),
     )
