@@ -13,6 +13,7 @@ import {
   labelOf,
   occlusionOf,
   optionLabelOf,
+  ownLabelOf,
   pageText,
   propertyOf,
   selectorHint,
@@ -33,7 +34,7 @@ import type {
   SnapshotPlan,
   SnapshotSample,
 } from './snapshot.ts'
-import { itemsOf, partsWith } from './surroundings.page.ts'
+import { itemsOf, itemTextOf, type ListedItems } from './surroundings.page.ts'
 import { previewOf, TEXT_PREVIEW_LENGTH } from './text-preview.ts'
 
 const SNAPSHOT_SCAN_LIMIT = 20_000
@@ -190,7 +191,7 @@ function collect({ mode, maxElements, snapshotId, refOffset, ownDocumentOnly }: 
   }
 
   collectDocument(document, 'main', 0)
-  tellAlikeApart(elements, refs)
+  const listed = tellAlikeApart(elements, refs)
   const coverage: SnapshotCoverage = {
     mode,
     included: elements.length,
@@ -204,20 +205,23 @@ function collect({ mode, maxElements, snapshotId, refOffset, ownDocumentOnly }: 
     ...(omitted.count > 0 && { omittedBy: 'maxElements', samples: omitted.samples }),
     ...(mode === 'interactive' && filtered.count > 0 && { filteredSamples: filtered.samples }),
   }
-  return { refs, elements, frames, blockedIframes, coverage }
+  return { refs, listed, elements, frames, blockedIframes, coverage }
 }
 
 /** Of those that read alike each tells its item. */
-function tellAlikeApart(elements: SnapshotElement[], refs: Record<string, Element>) {
+function tellAlikeApart(elements: SnapshotElement[], refs: Record<string, Element>): ListedItems {
+  const listed: ListedItems = new Map()
   const groups = Map.groupBy(elements, ({ framePath, tag, name }) => JSON.stringify([framePath, tag, name]))
   for (const rows of groups.values()) {
-    if (rows.length < 2) continue
     const items = itemsOf(rows.map(({ ref }) => refs[ref]!))
     rows.forEach((row, index) => {
-      const item = items[index]
-      if (item && item !== row.name) row.near = item
+      const item = items[index]!
+      const text = itemTextOf(item)
+      listed.set(refs[row.ref]!, { name: row.name, item, text })
+      if (rows.length > 1 && text && text !== row.name && text !== ownLabelOf(item)) row.near = text
     })
   }
+  return listed
 }
 
 /** After the walk: a stamp between two measurements would make the page work out its styles again. */
@@ -273,11 +277,11 @@ async function documentArrives() {
 
 export async function snapshot(plan: SnapshotPlan): Promise<BrowserSnapshot> {
   await documentArrives()
-  const { refs, ...found } = collect(plan)
+  const { refs, listed, ...found } = collect(plan)
   const text = window === top || isShown(window) ? pageText() : ''
   const textPreview = previewOf(text, plan.ownDocumentOnly ? [] : textsOfFrames())
   restamp(refs, plan.snapshotId)
-  window.__zolvarParts = partsWith(Object.values(refs))
+  window.__zolvarListed = listed
   window.__zolvarSeen?.()
   return {
     url: location.href,

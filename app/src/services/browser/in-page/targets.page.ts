@@ -11,14 +11,14 @@ import {
   readableFrames,
 } from './frames.page.ts'
 import type { Attempt, Failure, Target, TargetDiagnostics } from './reports.ts'
-import { changedItemOf, type Parts } from './surroundings.page.ts'
+import { changedItemOf, type ListedItems } from './surroundings.page.ts'
 
 declare global {
   interface Window {
     /** What the last snapshot that ran in this window listed, in its frames and shadow roots too. */
     __zolvarRefs?: Record<string, Element>
     __zolvarRefSnapshotId?: string
-    __zolvarParts?: Parts
+    __zolvarListed?: ListedItems
   }
 }
 
@@ -88,7 +88,7 @@ function find(target: Target): Attempt<{ element: Element }> {
 
 export function resolveTarget(target: Target): Attempt<{ element: Element }> {
   const found = find(target)
-  const moved = found.ok && target.ref && changedItemOf(found.element, window.__zolvarParts ?? new Map())
+  const moved = found.ok && target.ref && changedItemOf(found.element, window.__zolvarListed ?? new Map())
   if (!moved) return found
   const error = `ref 已失效：页面重绘了列表，${target.ref} 在 snapshot 时属于「${moved.before}」，现在属于「${moved.now}」；未执行操作，请重新 browser_snapshot 取新 ref`
   return { ok: false, error, errorCode: REF_FAILURE.EXPIRED, ref: target.ref, url: location.href }
