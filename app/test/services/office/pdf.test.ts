@@ -88,16 +88,22 @@ trailer <</Root 1 0 R>>`
 test('the values of a form stand beside their labels, and columns apart', () => {
   const slip = ['姓名', '张三', '基本工资', '12,000.00', '实发工资', '9,880.50']
   const place = (text: string, at: number) =>
-    `<div style="position: absolute; top: ${(at >> 1) * 24}px; left: ${(at % 2) * 140}px">${text}</div>`
+    `<div style="position: absolute; top: ${(at >> 1) * 20 + 8}px; left: ${(at % 2) * 140 + 30}px">${text}</div>`
   const [labels, values] = [0, 1].map((side) =>
     slip.map((text, at) => (at % 2 === side ? place(text, at) : '')).join(''),
+  )
+  const higher = ['员', '甲组'].map(
+    (text, at) => `<div style="position: absolute; top: ${4 - at * 4}px; left: ${at * 240}px">${text}</div>`,
+  )
+  const terms = '本单由系统生成，如有疑问，请于三十日内与财务部联系；逾期未提出的，视为对以上各项金额没有异议。'.repeat(
+    9,
   )
   const sentences = '<p>Closed the books of three companies every month, and led a team of four.</p>'.repeat(4)
   const boxes = `<section><div>${sentences}</div><div>${sentences}</div></section>`
   const columns = '<style>section { display: flex; gap: 30px; font-size: 12px } div { width: 250px }</style>'
   const { office } = startOffice({
     'form.pdf': form,
-    'slip.html': `<meta charset="utf-8">${labels}${values}`,
+    'slip.html': `<meta charset="utf-8">${labels}${values}${higher.join('')}<div style="margin-top: 99px">${terms}</div>`,
     'cv.html': `${columns}<section><div>${sentences}</div><div>Phone 123<br>Python<br>SQL<br>Running<br>Chess<br>Poems</div></section>`,
     'news.html': columns + boxes.repeat(5),
   })
@@ -106,7 +112,7 @@ test('the values of a form stand beside their labels, and columns apart', () => 
   ).toContain('已写入')
   const [, filledIn, slipRead, cv, ...news] = office('--input', 'all.pdf').split(/--- 第 \d+ 页\n/)
   expect(filledIn).toMatch(/this form\nAmount +880\nHand it in/)
-  expect(slipRead).toMatch(/姓名 +张三\n基本工资 +12,000.00\n实发工资 +9,880.50/)
+  expect(slipRead).toMatch(/员 +姓名 +张三 +甲组\n基本工资 +12,000.00\n实发工资 +9,880.50/)
   expect(cv).toContain('Phone 123\nPython\nSQL\nRunning\nChess\nPoems')
   expect(news.join('')).toContain('led a team of four')
   expect(news.join('')).not.toMatch(/\S {2,}\S/)

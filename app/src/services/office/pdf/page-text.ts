@@ -9,17 +9,18 @@ const CELL_GAP = 1
 const SPACED_OUT = 0.35
 const WORD_GAP = 0.15
 const SAME_LINE = 0.4
-/** The lines of a text, and those of columns beside each other, lie closer than a form's. */
-const TEXT_SPACING = 1.3
 /** A page with columns begins anew at its top once or twice. One that does so more often was written field by field. */
 const MOST_COLUMNS = 3
 const WIDEST_GAP_CHARS = 24
 /** Of running text: what is narrower is a heading, say, or a label in a picture. */
 const SHORTEST_LINE = 15
+/** Of the page's: what is wider has nothing beside it. */
+const WIDEST_COLUMN = 0.8
 /** A sign that may not begin a line takes the last character along. */
 const ROOM_AT_END = 2.1
 
 const gapBetween = (left?: Glyph, right?: Glyph) => (left && right ? right.left - left.right : 0)
+const endOf = (run: Run) => run.findLast(({ text }) => text.trim())!
 const isOnLine = (a: Glyph, b: Glyph) => Math.abs(a.baseline - b.baseline) < SAME_LINE * Math.max(a.size, b.size)
 
 function runsOf(glyphs: Glyph[]): Run[] {
@@ -70,11 +71,16 @@ export interface Line {
   isFull: boolean
 }
 
+const isAboveOrBelow = (a: Run, b: Run) => a[0]!.left < endOf(b).right && b[0]!.left < endOf(a).right
+
+/** Where a value stands a little higher than its label, something between the two may still join them to one line. */
 function groupLines(runs: Run[]): Run[][] {
   const lines: Run[][] = []
   for (const run of runs) {
-    const line = lines.at(-1)
-    if (line && isOnLine(line[0]![0]!, run[0]!)) line.push(run)
+    const line = lines.at(-1) ?? []
+    const isNextTo = (other: Run) => isOnLine(endOf(other), run[0]!)
+    const isJoined = line.some(isNextTo) && !line.some((other) => isAboveOrBelow(other, run))
+    if (isJoined || (line[0] && isOnLine(line[0][0]!, run[0]!))) line.push(run)
     else lines.push([run])
   }
   return lines
@@ -92,14 +98,17 @@ function inReadingOrder(runs: Run[], isFilledIn: boolean): Run[][] {
     .map((line) => [...new Set(line.map((run) => pieceOf.get(run)!))])
     .filter((pieces) => pieces.length > 1)
   const columns = joined.filter((pieces) => pieces.filter(isLong).length > 1)
-  if (columns.length > joined.length / 4) return written
+  if (columns.length > joined.length * 0.3) return written
   const climbs = runs.filter(([glyph], at) => at && glyph!.baseline > runs[at - 1]![0]!.baseline + glyph!.size).length
-  const ofText = byHeight.filter((line, at) => {
-    const { baseline, size } = line[0]![0]!
+  const width = Math.max(...runs.map((run) => endOf(run).right)) - Math.min(...runs.map(([glyph]) => glyph!.left))
+  // A form has one line below the other. The lines of columns stand out of step, or alone in theirs.
+  const ofColumns = byHeight.filter((line, at) => {
+    const [{ left, baseline, size }] = line[0] as [Glyph]
     const above = byHeight[at - 1]?.[0]?.[0]
-    return line.length === 1 || (above && above.baseline - baseline < TEXT_SPACING * size)
+    const isAlone = line.length === 1 && isLong(line) && endOf(line[0]!).right - left < WIDEST_COLUMN * width
+    return isAlone || (above && above.baseline - baseline < size)
   })
-  return isFilledIn || climbs > MOST_COLUMNS || joined.length > ofText.length ? byHeight : written
+  return isFilledIn || climbs > MOST_COLUMNS || joined.length > ofColumns.length ? byHeight : written
 }
 
 function linesAlong(glyphs: Glyph[], isFilledIn: boolean): Line[] {
