@@ -108,7 +108,9 @@ function inReadingOrder(runs: Run[], isFilledIn: boolean): Run[][] {
     const isAlone = line.length === 1 && isLong(line) && endOf(line[0]!).right - left < WIDEST_COLUMN * width
     return isAlone || (above && above.baseline - baseline < size)
   })
-  return isFilledIn || climbs > MOST_COLUMNS || joined.length > ofColumns.length ? byHeight : written
+  // Of a few lines on their side the library hands out the last one first.
+  const isScattered = climbs > MOST_COLUMNS || climbs >= written.length / 2
+  return isFilledIn || isScattered || joined.length > ofColumns.length ? byHeight : written
 }
 
 function linesAlong(glyphs: Glyph[], isFilledIn: boolean): Line[] {
@@ -121,9 +123,14 @@ function linesAlong(glyphs: Glyph[], isFilledIn: boolean): Line[] {
   })
 }
 
-/** What runs another way, such as a stamp across the page, is read by itself. */
+/** What runs another way, such as a stamp across the page, is read by itself: no sentence goes on in it. */
 export const linesOf = ({ glyphs, isFilledIn }: Page): Line[] =>
-  [...Map.groupBy(glyphs, ({ angle }) => angle).values()].flatMap((along) => linesAlong(along, isFilledIn))
+  [...Map.groupBy(glyphs, ({ angle }) => angle).values()].flatMap((along, at, { length }) => {
+    const lines = linesAlong(along, isFilledIn)
+    const last = lines.at(-1)
+    if (last && at < length - 1) last.isFull = false
+    return lines
+  })
 
 /** What begins a paragraph of its own, however full the line before it is. */
 const BEGINNING = /^(第[\d一二三四五六七八九十百零]+[条章节款]|[（(]?[\d一二三四五六七八九十]{1,3}[)）.．、]|[•·●▪-]\s)/
