@@ -233,7 +233,9 @@ describe('in a page', () => {
         <label for="star">Star</label></p>
       <p style="position: absolute; top: 3000px"><a id="far" href="#">Far</a><b id="veil" style="position: absolute; inset: 0"></b></p>
       <form style="position: absolute; top: 2000px; padding: 30px"><p><input id="city" role="combobox"></p>
-        <b id="cookies" style="position: absolute; inset: 0">Cookies</b></form>`)
+        <b id="cookies" style="position: absolute; inset: 0">Cookies</b></form>
+      <div style="position: relative"><i><input id="town" readonly></i>
+        <b id="loading" style="position: absolute; inset: 0"></b></div>`)
     const { elements } = await snapshot()
     const framed = await pointOf({ ref: elements.at(-1)?.ref })
     expect(framed).toMatchObject({ x: 150, y: 100, framePath: '0' })
@@ -241,6 +243,7 @@ describe('in a page', () => {
     expect(await pointOf({ selector: '#far' })).toMatchObject({ ok: true, occludedBy: { selector: '#veil' } })
     expect(await pointOf({ selector: 'label' })).toMatchObject({ ok: true, ownLabel: true })
     expect(await pointOf({ selector: '#city' })).toMatchObject({ ok: true, occludedBy: { selector: '#cookies' } })
+    expect(await pointOf({ selector: '#town' })).toMatchObject({ ok: true, occludedBy: { selector: '#loading' } })
     await page.evaluate('gone.remove()')
     for (const [target, errorCode] of [
       [{ ref: elements[0]?.ref }, 'TARGET_NOT_FOUND'],

@@ -83,6 +83,8 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     expect(await call('select_option', { selector: '#extras', value: 'Seat' })).toMatchObject({
       chosen: ['Seat', 'Bag'],
     })
+    await call('click', { selector: '#extras option' }) // takes the others back
+    expect(await read('extras.selectedOptions.length')).toBe(1)
     await call('click', { selector: '#city' }) // over which lies what is chosen
     expect(await read('said.textContent')).toBe('open;')
     await call('click', { selector: '#buy' })

@@ -8,7 +8,7 @@ import { sameOriginAs } from '../in-page/frame-spec.ts'
 import type { BrowserSnapshot, SnapshotPlan } from '../in-page/snapshot.ts'
 import { buildSnapshotScript, relocateFramePaths, snapshotPlanOf } from '../in-page/snapshot.ts'
 import { previewOf } from '../in-page/text-preview.ts'
-import { type FrameEntry, framesInScope, runIn, tryIn } from './frames.ts'
+import { FRAME_WAIT_MS, type FrameEntry, framesInScope, runIn, tryIn } from './frames.ts'
 import type { PageCall } from './session.ts'
 
 const LEAST_PER_FRAME = 20
@@ -53,7 +53,12 @@ export async function snapshot({ session, page }: PageCall, args: SnapshotArgs) 
   if (delayOf(args)) await sleep(delayOf(args))
   const plan = snapshotPlanOf(args)
   const { snapshotId, mode } = plan
-  const reports = await collect(await framesInScope(page, args.frame), plan)
+  const look = async () => collect(await framesInScope(page, args.frame), plan)
+  // After a login the page that arrives often only leads on to another one.
+  const reports = await look().catch(async () => {
+    await page.waitForLoadState('domcontentloaded', { timeout: FRAME_WAIT_MS }).catch(() => {})
+    return look()
+  })
   const refFrames = reports.flatMap(
     ({ entry, report }) => report?.elements.map(({ ref }) => [ref, entry] as const) ?? [],
   )

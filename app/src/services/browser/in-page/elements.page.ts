@@ -201,18 +201,20 @@ export function occlusionOf(element: Element): Occlusion {
 /** A label hands the click on to its control, over which it often draws a switch. Or that lies unseen over the label. */
 const isLabelOf = (element: Element, hit: Element) =>
   hit.closest('label')?.control === element ||
-  (hasTag(element, 'label') && element.control === hit) ||
+  (hasTag(element, 'label') &&
+    element.control !== null &&
+    (element.control === hit || isChoiceOf(element.control, hit))) ||
   isChoiceOf(element, hit)
 
 /**
  * Many a select box lays its choice over its field, or lets clicks through to the box around it, and opens at either.
- * A veil may lie over the field too, but not within so small a box.
+ * A veil may lie over the field too, but not within so small a box, unless it only shows that the field is loading.
  */
 function isChoiceOf(field: Element, hit: Element): boolean {
   const box = field.parentElement?.parentElement
   if (!matches(field, 'input:is([role=combobox], [readonly])') || !box?.contains(hit) || hit.closest(CONTROLS))
     return false
-  return hit.contains(field) || box.clientHeight < 2 * field.clientHeight
+  return hit.contains(field) || (hit.textContent.trim() !== '' && box.clientHeight < 2 * field.clientHeight)
 }
 
 export interface Aim extends Point {

@@ -24,6 +24,7 @@ const NOT_SHOWN = '目标没有显示在页面上：用 browser_snapshot 找到�
 const DISABLED = '目标已禁用'
 const NOT_TAKEN = '控件不接受这个值：数字不带分隔符，日期用 YYYY-MM-DD，时间用 HH:MM，颜色用 #RRGGBB'
 const NO_DROP_ZONE = '目标既不是文件控件，也不是拖放区：请改用页面里的 input[type=file]（可能是隐藏的）'
+const OTHERS_STAY = '先前选中的仍然保留；若只要其中一项，用 browser_click 点击那个 option（selector）'
 const BUBBLING = { bubbles: true, composed: true }
 
 const isTextField = (element: Element) => hasTag(element, 'input', 'textarea')
@@ -164,7 +165,7 @@ export const selectOption: PageScripts['selectOption'] = (target, value, label) 
     option.selected = true // beside those that a list has already
     announceChange(element)
     const all = element.multiple ? [...element.selectedOptions].map(optionLabelOf) : undefined
-    return { ok: true, value: option.value, label: option.text.trim(), chosen: all }
+    return { ok: true, value: option.value, label: option.text.trim(), chosen: all, note: all?.[1] && OTHERS_STAY }
   })
 
 /** The element itself, the one that its label stands for, or the first inside it. */

@@ -87,6 +87,7 @@ export type Choice = {
   label: string
   /** All that a list with several has now. */
   chosen?: string[]
+  note?: string
 }
 
 /** In the top document, whatever its scroll position. */
