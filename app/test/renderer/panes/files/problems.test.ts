@@ -16,9 +16,9 @@ test('an error of the agent is marked, listed, noted and told to the next turn, 
   const writtenErrors = Promise.withResolvers<void>()
   const app = await startDesktop(
     [
-      { toolCalls: [write('a.ts', '\nexport const count: number = "<b>"\n'), write('b.py', 'count: int = "one"\n')] },
+      { toolCalls: [write('a.ts', '\nexport const count: number = "<b>"\n'), write('b.py', 'count = one\n')] },
       { text: '写好了', holdEnd: writtenErrors.promise },
-      { toolCalls: [write('a.ts', 'export const count: number = 2\n'), write('b.py', 'count: int = 2\n')] },
+      { toolCalls: [write('a.ts', 'export const count: number = 2\n'), write('b.py', 'count = 2\n')] },
       { text: '改好了' },
       { toolCalls: [{ name: 'lsp', args: { operation: 'documentSymbol', filePath: 'a.ts' } }] },
       { text: '看过了' },
@@ -49,7 +49,7 @@ test('an error of the agent is marked, listed, noted and told to the next turn, 
   await page.click('.problems-row')
   await page.waitForSelector('.monaco-goto-line-highlight')
   await fileRow(page, 'b.py').click()
-  await until(list).toContain('b.py:1:14 reportAssignmentType')
+  await until(list).toContain('b.py:1:9 reportUndefinedVariable')
   await until(marks).toBe(1)
   writtenErrors.resolve()
   await answered(page, '写好了')
