@@ -25,11 +25,13 @@ const USER = 'user'
 
 const placeOf = (sessionId: string, fileKey: string) => `${sessionId}\n${fileKey}`
 
-function note(place: string, known: Known) {
-  files.delete(place)
-  files.set(place, known)
-  if (files.size > FILES_KEPT) files.delete(files.keys().next().value!)
+function keep<Value>(values: Map<string, Value>, place: string, value: Value) {
+  values.delete(place)
+  values.set(place, value)
+  if (values.size > FILES_KEPT) values.delete(values.keys().next().value!)
 }
+
+const note = (place: string, known: Known) => keep(files, place, known)
 
 /** With the state before the read or after the write. */
 export const noteStateKnown = (sessionId: string, fileKey: string, state: string) =>
@@ -51,11 +53,7 @@ export function noteStateRead(sessionId: string, fileKey: string, state: string,
 }
 
 export function noteEncodingRead(sessionId: string, fileKey: string, encoding: string) {
-  if (encoding === 'utf8' || encoding === 'base64') return
-  const place = placeOf(sessionId, fileKey)
-  encodings.delete(place)
-  encodings.set(place, encoding)
-  if (encodings.size > FILES_KEPT) encodings.delete(encodings.keys().next().value!)
+  if (encoding !== 'utf8' && encoding !== 'base64') keep(encodings, placeOf(sessionId, fileKey), encoding)
 }
 
 export const encodingKnownTo = (sessionId: string, fileKey: string) => encodings.get(placeOf(sessionId, fileKey))

@@ -40,11 +40,13 @@ export function withoutPythonOpinions<T extends LspDiagnostic>(
   found: T[],
   { root, python, fileOf }: { root: string; python: string | undefined; fileOf(finding: T): string },
 ) {
-  const hearsOfTypes = configuresPyright(root)
+  const isOfTypes = ({ code }: T) => PYTHON_TYPES.test(code)
+  // Asked only then: each edit is checked, and the project may lie on a network drive.
+  const areOpinions = found.some(isOfTypes) && !configuresPyright(root)
   return asWarnings(found, (finding) =>
     finding.code === 'reportMissingImports'
       ? !python && !missesOwnModule(finding.message, fileOf(finding))
-      : !hearsOfTypes && PYTHON_TYPES.test(finding.code),
+      : areOpinions && isOfTypes(finding),
   )
 }
 

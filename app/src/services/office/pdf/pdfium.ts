@@ -149,7 +149,8 @@ export async function openPdf({ path, bytes }: Input) {
     pageCount,
     readPage(number: number): Page {
       const { notes, printed } = withPage(number, (page) => {
-        const found = { notes: notesOn(page), printed: glyphsOn(page).length }
+        const mayBeFilledIn = library.FPDFPage_GetAnnotCount(page) > 0
+        const found = { notes: notesOn(page), printed: mayBeFilledIn ? glyphsOn(page).length : Infinity }
         library.FPDFPage_Flatten(page, 0)
         return found
       })
