@@ -48,7 +48,8 @@ marked.use({
       tokenizer(text) {
         const [raw = '', written = ''] = FORMULA_BLOCK.exec(text) ?? []
         const formula = formulaAt(written)
-        return formula && { type: 'formulaBlock', raw, text: '', tokens: [{ type: 'formula', ...formula }] }
+        if (formula?.raw !== written) return // as in \[ 3 + 5 = \] ____, up to the end of the next one
+        return { type: 'formulaBlock', raw, text: '', tokens: [{ type: 'formula', ...formula }] }
       },
     },
     {

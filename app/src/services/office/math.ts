@@ -65,7 +65,7 @@ export function formulaAt(text: string, before = ''): Formula | undefined {
       .replaceAll('<mrow></mrow>', '<mtext>\u200b</mtext>') // Word draws a box for nothing: H2O has a 2 behind nothing
       .replaceAll('<mspace></mspace>', '')
       .replace(/<mo[^>]*>\+<\/mo>(?=(<\/mrow>)?<\/msu(p|bsup)>)/g, '<mtext>+</mtext>')
-    const math = new DOMParser().parseFromString(rendered, 'application/xml').documentElement!
+    const math = new DOMParser().parseFromString(rendered, 'text/html').documentElement!
     elementsIn(math, 'annotation')[0]!.textContent = forWord(latex)
     const plain = closeGaps(textOf(childrenOf(math)[0]!)).replace(/([_^])(\d+)(?: (?=\p{L}))?/gu, shrink)
     return { raw, markup: new XMLSerializer().serializeToString(math), text: plain }

@@ -104,6 +104,12 @@ x = 1
 - 2
 $$
 
+$$\\begin{align} a &= 1 \\end{align}$$
+
+\\[ 3 + 5 = \\] ____
+
+\\[ y = 9 \\]
+
 | 式 | 价 | 又 |
 |---|---|---|
 | $(a+b)^2$ | $100 | $80 |
@@ -124,7 +130,7 @@ ${ordinary.join('\n\n')}
   office('a.docx', '--input', 'a.md')
   const text = office('--input', 'a.docx')
   for (const part of [
-    '# 1/2 的认识\n\n计算 1 1/2+x^2，√(a+b)，25°C，50%，c(Na^+)，S_长方形=ab。\n\nx=1−2\n\n',
+    '# 1/2 的认识\n\n计算 1 1/2+x^2，√(a+b)，25°C，50%，c(Na^+)，S_长方形=ab。\n\nx=1−2\n\na=1\n\n3+5=\n\n____\n\ny=9\n\n',
     '| (a+b)^2 | $100 | $80 |',
     ...ordinary.map((line) => line.replaceAll('\\', '')),
     'echo $x$',
