@@ -24,7 +24,7 @@ title: 各区收入
 `
 /** Saved from a site that sends browsers without scripts elsewhere. */
 const spacedOut = `<meta charset="utf-8"><meta http-equiv="refresh" content="0; url=/no-scripts">
-<p style="letter-spacing: 3px">合计 580 元</p><p>in two words</p>`
+<p style="letter-spacing: 3px">张𬀩 合计 580 元</p><p>in two words</p>`
 
 test('Markdown, HTML and pictures become one PDF, whose pages can be taken out and read', async () => {
   const photo = await sharp({ create: { width: 60, height: 40, channels: 3, background: 'red' } })
@@ -39,7 +39,7 @@ test('Markdown, HTML and pictures become one PDF, whose pages can be taken out a
   const text = office('--input', '全部.pdf')
   expect(text).toMatch(/第 1 页\n年度报告\n一、收入\n区域 +收入\n华东 +1,200\n/)
   expect(text).toContain('各区收入')
-  expect(text).toContain('第 2 页\n合计 580 元\nin two words\n')
+  expect(text).toContain('第 2 页\n张𬀩 合计 580 元\nin two words\n')
   expect(text).toContain('第 3 页没有文字')
 
   expect(readFileSync(join(folder, '全部.pdf'), 'latin1').match(/DCTDecode/g)).toHaveLength(3) // the photo, however named

@@ -35,7 +35,10 @@ const WHITE = 0xffffffff
 const RGBA = { format: 4, flags: 0x10 }
 
 /** Each takes a square, also the punctuation. */
-export const CHINESE = /[\u2e80-\ua4cf\uf900-\uff60]/
+export const CHINESE = /[\u2e80-\ua4cf\uf900-\uff60\u{20000}-\u{3ffff}]/u
+
+/** The library hands out rare characters, such as 𬀩, in two halves. */
+const [FIRST_HALF, SECOND_HALF] = [0xd800 >> 10, 0xdc00 >> 10]
 
 type FourNumbers = [number, number, number, number]
 
@@ -119,13 +122,16 @@ export async function openPdf({ path, bytes }: Input) {
 
   function glyphsOn(page: number): Glyph[] {
     const text = library.FPDFText_LoadPage(page)
+    const codeAt = (at: number) => library.FPDFText_GetUnicode(text, at)
     const shapes = Array.from({ length: Math.max(0, library.FPDFText_CountChars(text)) }, (_, at) => at)
       .filter((at) => library.FPDFText_IsGenerated(text, at) !== 1) // a blank that the file does not hold
+      .filter((at) => codeAt(at) >> 10 !== SECOND_HALF)
       .map((at) => ({ at, ...shapeOf(text, at) }))
     const glyphs = shapes.map(({ at, angle: own, width, size }, index): Glyph => {
       // One letter alone is turned within its line, as in a logo.
       const angle = own === shapes[index + 1]?.angle ? own : (shapes[index - 1]?.angle ?? own)
-      const sign = String.fromCodePoint(library.FPDFText_GetUnicode(text, at))
+      const code = codeAt(at)
+      const sign = code >> 10 === FIRST_HALF ? String.fromCharCode(code, codeAt(at + 1)) : String.fromCodePoint(code)
       // Of some Chinese characters the library knows only the ink.
       return { text: sign, angle, size, ...placeOf(text, at, angle, CHINESE.test(sign) ? width : 0) }
     })
