@@ -1,8 +1,9 @@
 // Bundles the command for documents with its libraries, so that it runs wherever the program does, and offline.
-import { copyFileSync, rmSync } from 'node:fs'
+import { copyFileSync, readFileSync, rmSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import path from 'node:path'
 import { fileURLToPath } from 'node:url'
+import type { Plugin } from 'esbuild'
 import { APP_ROOT } from '../src/foundation/base/app-root.ts'
 import { isUnchangedSince, rememberSources, sourcesIn } from './build-stamp.ts'
 
@@ -12,6 +13,18 @@ const stamp = path.join(APP_ROOT, 'build/office.json')
 const engineFunctions = fileURLToPath(
   new URL('runtime/function-registry.js', import.meta.resolve('@cj-tech-master/excelts/formula')),
 )
+
+/** Of texts, the engine calculates only with plain numbers: with our reader also with times, dates and amounts. */
+const textsAsNumbers: Plugin = {
+  name: 'texts-as-numbers',
+  setup({ onLoad }) {
+    const reader = JSON.stringify(path.join(APP_ROOT, 'src/services/office/excel/cell-text.ts'))
+    onLoad({ filter: /formula[\\/]runtime[\\/]values\.js$/ }, ({ path: file }) => ({
+      contents: `import { readCellText } from ${reader}
+        ${readFileSync(file, 'utf8').replace('raw.trim()', 'String(readCellText(raw).value).trim()')}`,
+    }))
+  },
+}
 
 /** Whose licences travel along. By their folders below `node_modules`. */
 export const packagesInOffice = () =>
@@ -31,6 +44,7 @@ export async function buildOffice() {
     format: 'esm',
     platform: 'node',
     alias: { '@cj-tech-master/excelts/functions': engineFunctions },
+    plugins: [textsAsNumbers],
     external: ['sharp', 'playwright-core'], // the program itself has them
     banner: { js: "const require = process.getBuiltinModule('node:module').createRequire(import.meta.url)" },
     minify: true,

@@ -102,6 +102,8 @@ test('formulas and formats show what Excel shows', () => {
     '=TEXT(A2,"[DBNum1]yyyy年m月d日")': '二〇二六年一月三十一日',
     '=SUM(B3,C2,C3)+MAX(B3,C2)*100+MIN(B3,C2)*1000': '5513',
     '=+B3': '东方公司',
+    '=("18:00"-"08:30")*24+"1,200"+COUNT(B2)&B2': '1209.5007',
+    '=YEAR(TEXT(MID("110101199005120018",7,8),"0-00-00")+365)': '1991',
     '=IFERROR(B3+C2,"错")&IFERROR(SUM(C2,1/0),"误")': '错误',
   }
   const rows = [

@@ -78,7 +78,9 @@ export function readCellText(written: string): CellValue {
 
 /** With quotes around the signs that others write without them. */
 const quoted = (format: string) =>
-  format.replace(/"[^"]*"|\[[^\]]*\]|\\.|([^\p{ASCII}]+)/gu, (whole, signs) => (signs ? `"${signs}"` : whole))
+  format.replace(/"[^"]*"|\[[^\]]*\]|\\.|([^\p{ASCII}]+|(?<=[0#])-(?=[0#]))/gu, (whole, signs) =>
+    signs ? `"${signs}"` : whole,
+  )
 
 /** Weekdays, the General format and digits as Chinese programs write them, the country that a format is of, and below. */
 export const CHINESE_FORMAT = /\ba{3,4}\b|G\/通用格式|\[(\$-|DBNum)\w+\]|[\\!]\.0/gi

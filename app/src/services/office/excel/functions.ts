@@ -113,18 +113,11 @@ function summarize(name: string, target: Value, conditions: Value[]): Value {
   )
 }
 
-const dayOf = (date: Plain) => new Date(Math.floor(numberMeant(date) - 25_569) * 86_400_000)
-
 const FOR_EACH_CELL: Record<string, (...args: Plain[]) => Plain> = {
-  YEAR: (date) => dayOf(date!).getUTCFullYear(),
-  MONTH: (date) => dayOf(date!).getUTCMonth() + 1,
-  DAY: (date) => dayOf(date!).getUTCDate(),
   TEXT(value, format) {
     const number = numberMeant(value!)
     return Number.isNaN(number) ? value! : showNumber(number, String(format))
   },
-  INT: (value) => Math.floor(numberMeant(value!)), // also of a text such as 1,234.00
-  VALUE: (text) => numberMeant(text!),
   ROUND(value, digits) {
     const [number, scale] = [numberMeant(value!), 10 ** Number(digits)]
     return (Math.sign(number) * Math.round(Number((Math.abs(number) * scale).toPrecision(15)))) / scale
@@ -133,9 +126,9 @@ const FOR_EACH_CELL: Record<string, (...args: Plain[]) => Plain> = {
 
 /** Of these the engine calculates only the first cell. */
 const OF_ONE_CELL = `ISNUMBER ISTEXT ISNONTEXT ISLOGICAL ISBLANK ISERROR ISERR ISNA ISEVEN ISODD NOT N T
-  LEFT RIGHT MID FIND SEARCH TRIM CLEAN SUBSTITUTE REPLACE UPPER LOWER PROPER EXACT LEN REPT CODE CHAR
-  HOUR MINUTE SECOND WEEKDAY WEEKNUM ISOWEEKNUM DATE TIME DATEVALUE TIMEVALUE DATEDIF DAYS
-  ABS SIGN MOD POWER SQRT EXP LN LOG LOG10 TRUNC ROUNDUP ROUNDDOWN CEILING FLOOR EVEN ODD`.split(/\s+/)
+  LEFT RIGHT MID FIND SEARCH TRIM CLEAN SUBSTITUTE REPLACE UPPER LOWER PROPER EXACT LEN REPT CODE CHAR VALUE
+  YEAR MONTH DAY HOUR MINUTE SECOND WEEKDAY WEEKNUM ISOWEEKNUM DATE TIME DATEVALUE TIMEVALUE DATEDIF DAYS
+  INT ABS SIGN MOD POWER SQRT EXP LN LOG LOG10 TRUNC ROUNDUP ROUNDDOWN CEILING FLOOR EVEN ODD`.split(/\s+/)
 /** They look up each cell of their first argument in the others. */
 const LOOKUPS = ['MATCH', 'VLOOKUP', 'HLOOKUP', 'LOOKUP', 'RANK', 'RANK.EQ']
 
@@ -170,6 +163,7 @@ const INVOKES: [string, Invoke][] = [
     ([range]) => ({ ...range!, rows: [range!.rows![0]!.map((_, at) => wrapped(range!.originCol! + at))], height: 1 }),
   ],
   // A text in a single cell is passed over like one in a range, but a condition counts.
+  ['COUNT', (args) => wrapped(args.flatMap(cellsIn).filter(({ kind }) => kind === NUMBER).length)],
   ...Object.keys(SUMMARIES).map((name): [string, Invoke] => [
     name,
     (args) => {
