@@ -75,7 +75,7 @@ test('the terminal reaches a folder whose name is not ASCII', async () => {
 test('an MCP server and a language server may be batch files', async () => {
   const { PATH, ...others } = process.env
   const started = [
-    startChild('tool', ['a b'], { env: { ...others, Path: PATH } }),
+    startChild('tool', ['a b'], { ...others, Path: PATH }),
     startTool({ command: 'tool', args: ['a b'] }, folder),
   ]
   // Both at once: what nobody reads is gone when a program ends.

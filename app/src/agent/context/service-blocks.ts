@@ -262,19 +262,25 @@ function formatMcpServer(server: McpServerEntry): string {
   ].join('\n')
 }
 
+/** They serve all projects at once. */
+const startFolderLine = () =>
+  `这些服务在 ${process.cwd()} 启动，不在工作区里：要它们读写的文件、文件夹和项目都写完整路径。`
+
 /** Short when the turn's tool list has MCP tools, whose schemas say the rest. */
 function formatMcpPromptBlock(servers: readonly McpServerEntry[], compactToolsPresent?: boolean): string {
   const enabled = servers.filter((server) => server?.enabled)
   if (!enabled.length) return ''
   if (compactToolsPresent)
     return `【MCP · ${enabled.length} 个服务已启用】${enabled.map(nameWithProblem).join('、')}
-工具以 \`mcp_*\` 注册，参数见各工具的 schema；本轮只附上与当前问题相关的部分。缺少工具时，用 \`mcp_tool_schema\` 带 \`query\` 在全部已启用服务里查找，返回的 \`agentName\` 可以直接调用；被折叠的嵌套字段用 \`mcp_tool_schema\` 带 \`agentName\` 看全。新增、改配置、启停服务（包括带自定义认证头的远程 HTTP）用 \`mcp_manage\`，不必让用户去设置页。`
+工具以 \`mcp_*\` 注册，参数见各工具的 schema；本轮只附上与当前问题相关的部分。缺少工具时，用 \`mcp_tool_schema\` 带 \`query\` 在全部已启用服务里查找，返回的 \`agentName\` 可以直接调用；被折叠的嵌套字段用 \`mcp_tool_schema\` 带 \`agentName\` 看全。新增、改配置、启停服务（包括带自定义认证头的远程 HTTP）用 \`mcp_manage\`，不必让用户去设置页。
+${startFolderLine()}`
   return [
     '【已启用 MCP 服务】',
     ...enabled.map(formatMcpServer),
     '说明：启用后，Zolvar 会把 MCP 服务作为子进程启动，并把它的工具以 `mcp_` 开头的名字注册给 Agent；首次连接可能要下载该服务的包。',
     '工具列表里没有 mcp_* 时，用 `mcp_tool_schema` 带 `query` 在已启用服务的工具里查找：它们可能只是没被本轮召回，不代表没有注册。',
     '要接一个新服务（stdio 命令或远程 HTTP）、改配置、启停服务，直接用 `mcp_manage`，先 `action=list` 看现状，不必去设置页。',
+    startFolderLine(),
   ].join('\n')
 }
 

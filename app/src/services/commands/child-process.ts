@@ -26,13 +26,9 @@ function killGroup({ pid }: ChildProcess) {
 /** For an end of this process that nobody has prepared. */
 const killAll = () => running.forEach(killGroup)
 
-export function startChild(
-  command: string,
-  args: readonly string[],
-  { env = process.env, cwd }: { env?: NodeJS.ProcessEnv; cwd?: string | undefined } = {},
-) {
+export function startChild(command: string, args: readonly string[], env: NodeJS.ProcessEnv = process.env) {
   const batchFile = IS_WINDOWS && batchFileOf(command, { env })
-  const options = { env, cwd, windowsHide: true, detached: !IS_WINDOWS }
+  const options = { env, windowsHide: true, detached: !IS_WINDOWS }
   const child = batchFile
     ? spawn(commandInterpreter(), cmdArguments(quoteCmdArgs([batchFile, ...args])), {
         ...options,

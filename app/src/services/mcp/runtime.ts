@@ -220,14 +220,9 @@ export function createMcpRuntimeManager(deps: McpRuntimeDeps) {
     const typedArgs = readTextArgs(args, tool.inputSchema)
     const verdict = deps.validateArgs(agentName, typedArgs, tool.inputSchema)
     if (!verdict.ok) return verdict
-    const folder = workspacePath || deps.getWorkspacePath()
-    const session = sessionIn(folder, tool.serverId)
+    const session = sessionIn(workspacePath || deps.getWorkspacePath(), tool.serverId)
     if (!session) throw new Error(`MCP 服务未连接：${tool.serverId}`)
-    const result = await session.callTool(tool.toolName, typedArgs, signal)
-    const { startFolder } = session
-    return 'ok' in result && startFolder && startFolder !== folder
-      ? { ...result, relativePathsStartIn: startFolder }
-      : result
+    return session.callTool(tool.toolName, typedArgs, signal)
   }
 
   const problemOf = (serverId: string) => sessions.get(serverId)?.problem ?? ''

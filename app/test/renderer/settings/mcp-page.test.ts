@@ -82,6 +82,7 @@ test('a server is added, switched on, recalled for a turn, shows a picture, and 
   const [first, second] = app.model.requests
   expect(serverTools(first!)).toEqual(['mcp_tiny__photo', 'mcp_tiny__invoice_25'])
   expect(textOfRequest(first!)).toContain('【MCP · 1 个服务已启用】')
+  expect(textOfRequest(first!), 'where relative paths would lead').toContain(`${app.home}/cwd 启动`)
   expect(textOfRequest(second!)).toContain('[image]')
 
   await page.keyboard.press('Alt+K')

@@ -190,19 +190,14 @@ test('a local server: its arguments and values, its failures, its death, and cha
   await expect(mcp.call('mcp_t__about')).rejects.toThrow('未知 MCP 工具：mcp_t__about')
 })
 
-test('a server starts in the workspace, unless its launch names files from where the program was started', async () => {
-  const workspacePath = tempDir()
-  const mcp = startMcp({ workspacePath })
-  await mcp.add('t', tiny('shots'))
-  await mcp.add('u', tiny('--config=./package.json'))
-  await mcp.add('v', { ...tiny(), envHint: 'DB' }, { envValues: { DB: './package.json' } })
-  await mcp.add('w', tiny('-m', 'server'))
-  const folders = await Promise.all(['t', 'u', 'v', 'w'].map(async (id) => (await mcp.about(id)).cwd))
-  expect(folders).toEqual([workspacePath, process.cwd(), process.cwd(), process.cwd()])
-  const elsewhere = await mcp.runtime.callAgentTool('mcp_t__about', {}, null, '/b')
-  expect(elsewhere, 'for a conversation in another project').toMatchObject({ relativePathsStartIn: workspacePath })
-  rmSync(workspacePath, { recursive: true })
-  expect((await mcp.about('t')).cwd, 'the workspace is gone').not.toBe(workspacePath)
+test('a server starts where the program does and serves all projects', async () => {
+  const mcp = startMcp({ workspacePath: tempDir() })
+  await mcp.add('t', tiny())
+  const first = await mcp.about('t')
+  expect(first.cwd, 'not in the project on screen').toBe(process.cwd())
+  expect(await mcp.runtime.callAgentTool('mcp_t__about', {}, null, tempDir())).toMatchObject({
+    content: JSON.stringify(first),
+  })
 })
 
 test('servers that hang, flood or cannot start keep no tools from a turn, and none outlives the stop', async () => {

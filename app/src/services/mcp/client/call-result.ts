@@ -12,14 +12,7 @@ export interface McpAnswer {
 }
 
 export type McpCallResult =
-  | {
-      ok: true
-      content: string
-      raw?: { content: Part[] }
-      visionImages?: { mime: string; base64: string }[]
-      /** Where that is not the caller's folder. */
-      relativePathsStartIn?: string
-    }
+  | { ok: true; content: string; raw?: { content: Part[] }; visionImages?: { mime: string; base64: string }[] }
   | { error: string }
 
 function textOfPart(part: Part): string {

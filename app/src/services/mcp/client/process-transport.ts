@@ -18,7 +18,6 @@ export interface ProcessLaunch {
   command: string
   args: readonly string[]
   env: NodeJS.ProcessEnv
-  cwd: string | undefined
   onStderr(text: string): void
 }
 
@@ -36,7 +35,7 @@ function messageIn(line: string): JSONRPCMessage | null {
   }
 }
 
-export function createProcessTransport({ command, args, onStderr, ...options }: ProcessLaunch): Transport {
+export function createProcessTransport({ command, args, env, onStderr }: ProcessLaunch): Transport {
   let child: ChildProcess | undefined
   let closing: Promise<void> | undefined
 
@@ -67,7 +66,7 @@ export function createProcessTransport({ command, args, onStderr, ...options }: 
   const transport: Transport = {
     async start() {
       if (closing !== undefined) throw new Error('连接已关闭')
-      const started = startChild(command, args, options)
+      const started = startChild(command, args, env)
       child = started
       readMessages(started.stdout)
       started.stderr.setEncoding('utf8').on('data', (text: string) => {

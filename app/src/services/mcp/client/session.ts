@@ -1,9 +1,6 @@
 // All that we have with one server: it connects when it is needed, and again after the server has gone.
-import { existsSync } from 'node:fs'
-import { isAbsolute } from 'node:path'
 import { codedError } from '../../../foundation/base/coded-error.ts'
 import { codeOf, fieldsOf, messageOf, textOf, trimmed } from '../../../foundation/base/unknown-value.ts'
-import { zolvarDefaultWorkspaceDir } from '../../../foundation/home/agent-home.ts'
 import { raceAbortable } from '../../../foundation/llm/llm-reconnect-retry.ts'
 import { programMissing } from '../../commands/exec-file-text.ts'
 import type { McpSecrets } from '../config/credentials-store.ts'
@@ -24,9 +21,6 @@ const TOOLS_MAX = 5000
 /** A mail may have been sent by a server that is slow to say so. */
 const UNANSWERED = { suggestedFix: '没有等到回答，不代表没执行：先确认实际状态，再决定要不要重做。' }
 const WORKSPACE_MARK_RE = /\{\{workspace\}\}|\$\{workspace\}|\$WORKSPACE/g
-
-/** What follows is looked up in the start folder: `python -m` would run a workspace's own json.py, `uv run` its project. */
-const FROM_HERE_RE = /^(?:-[cm]|run)$/
 
 /** Then it serves one folder alone. */
 export const namesWorkspace = ({ args = [] }: McpServerConfig) => args.some((arg) => arg.search(WORKSPACE_MARK_RE) >= 0)
@@ -59,18 +53,6 @@ export function serverSignature(server: McpServerConfig, { token, env }: McpSecr
   )
 }
 
-/**
- * Where the agent looks for what a server saves as "./shop.png", unless the launch itself names files from where we are.
- * `launch`: its words, and the values of its variables.
- */
-function findStartFolder(launch: readonly string[], workspacePath: string): string | undefined {
-  const isFromHere = (word: string) => {
-    const path = word.slice(word.indexOf('=') + 1) // of `--config=./a.json`
-    return FROM_HERE_RE.test(word) || (path !== '' && !isAbsolute(path) && existsSync(path))
-  }
-  return launch.some(isFromHere) ? undefined : [workspacePath, zolvarDefaultWorkspaceDir()].find(existsSync)
-}
-
 /** The work goes on; the wait ends with the signal's own reason. */
 const untilAborted = <T>(work: Promise<T>, signal: AbortSignal) =>
   raceAbortable(work, signal).catch((error) => Promise.reject(signal.aborted ? signal.reason : error))
@@ -86,8 +68,6 @@ export class McpSession {
   tools: ServerTool[] = []
   /** In which it was started last. */
   workspacePath = ''
-  /** Where its relative paths lead. Unset where the launch decides that. */
-  startFolder: string | undefined
 
   readonly #secrets: McpSecrets
   readonly #options: McpSessionOptions
@@ -205,8 +185,6 @@ export class McpSession {
   }
 
   async #connected(signal: AbortSignal): Promise<Connection> {
-    // In a project that was deleted, or a copy of one that was applied, it could save nothing any more.
-    if (this.startFolder && !existsSync(this.startFolder)) await this.#connection?.close()
     if (!this.#connection) await untilAborted(this.connect({ force: true }), signal)
     if (!this.#connection) throw new Error(`MCP 服务未连接：${this.server.id}`)
     return this.#connection
@@ -230,13 +208,9 @@ export class McpSession {
     const { command, args = [], launchEnv } = await this.#options.ensureLocalPackage(this.server)
     this.workspacePath = this.#options.getWorkspacePath()
     const workspace = this.workspacePath || process.cwd()
-    const words = args.map((arg) => arg.replace(WORKSPACE_MARK_RE, () => workspace))
-    const ownValues = Object.values(this.#secrets.env)
-    this.startFolder = findStartFolder([trimmed(command), ...words, ...ownValues], this.workspacePath)
     const launch = {
       command: trimmed(command),
-      args: words,
-      cwd: this.startFolder,
+      args: args.map((arg) => arg.replace(WORKSPACE_MARK_RE, () => workspace)),
       env: { ...process.env, ...launchEnv, ...this.#secrets.env },
       onStderr: (text: string) => {
         // More than is shown: a secret that the cut goes through would not be recognised.
