@@ -430,7 +430,8 @@ test('one call outside a run: whole or streamed', async () => {
   const { service, runId } = await startService([
     { text: 'whole', reasoning: 'why', toolCalls: [look({ a: 1 })] },
     { text: ['in ', 'pieces'], usage: null },
-    { text: 'hm\n</think>\n144' },
+    { text: 'hm.</think>\n144' },
+    { text: '`</think>` ends it:\n```\nhm\n</think>\n144\n```' },
   ])
   const call = { url: service.chatUrl, body: { model: 'm', messages: [] }, llm: { headers: {} } }
   await expect(core.bridge.invoke('llm.complete', call)).resolves.toMatchObject({
@@ -447,7 +448,9 @@ test('one call outside a run: whole or streamed', async () => {
   expect(pieces.map(({ content }) => content).join('')).toBe('in pieces')
 
   const halfMarked = await core.bridge.invoke('llm.complete', call)
-  expect(halfMarked, 'a template wrote the first mark').toMatchObject({ content: '144', reasoning: 'hm' })
+  expect(halfMarked, 'a template wrote the first mark').toMatchObject({ content: '144', reasoning: 'hm.' })
+  const quoting = await core.bridge.invoke('llm.complete', call)
+  expect(quoting).toMatchObject({ content: expect.stringContaining('ends it:'), reasoning: null })
 })
 
 test('a model that has thought up to the limit of its answer is asked again without one', async () => {

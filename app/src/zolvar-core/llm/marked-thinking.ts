@@ -37,9 +37,19 @@ export function createThinkingSplitter() {
   return { split, rest }
 }
 
+const countFences = (text: string) => text.match(/^ *(?:```|~~~)/gm)?.length ?? 0
+
+/** What is quoted there is no mark: in a block that ends behind it, or within its line. */
+const isInCode = (before: string, after: string) =>
+  (countFences(before) % 2 > 0 && countFences(after) > 0) ||
+  (/(?<!`)`[^`\n]*$/.test(before) && /^[^`\n]*`/.test(after))
+
 /** A template may have written the first mark for the model. That the text was thinking shows only at its end. */
 export function splitAtLoneEnd(text: string): Parts {
-  const end = text.indexOf(`\n${END}\n`)
-  if (end < 0 || text.lastIndexOf(START, end) >= 0) return [text, '']
-  return [text.slice(end + END.length + 2), text.slice(0, end)]
+  for (const { 0: mark, index } of text.matchAll(/<\/?think>/g)) {
+    const [before, after] = [text.slice(0, index), text.slice(index + mark.length)]
+    if (isInCode(before, after)) continue
+    return mark === END ? [after.trimStart(), before.trimEnd()] : [text, '']
+  }
+  return [text, '']
 }
