@@ -305,7 +305,7 @@ export class LspClient {
   private withoutOpinions(found: LspDiagnostic[], path: string) {
     const { serverKey, workspaceRoot: root, python } = this
     if (serverKey === 'python') return withoutPythonOpinions(found, { root, python, fileOf: () => path })
-    if (serverKey === 'typescript') return withoutTypeScriptOpinions(found)
+    if (serverKey === 'typescript') return withoutTypeScriptOpinions(found, path)
     return serverKey === 'clangd' ? withoutClangdOpinions(found) : found
   }
 

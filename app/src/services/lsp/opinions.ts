@@ -11,7 +11,7 @@ const PYRIGHT_CONFIG_SEARCH_DEPTH = 8
 /** Findings about types. One that has no code is of the syntax. */
 const PYTHON_TYPES = /^report(?!(?:Undefined|Unbound)Variable$|MissingImports$)/
 /** Their own compilers read them, and TypeScript doesn't. */
-const COMPONENT_IMPORT = /\.(?:vue|svelte|astro)['"]/
+const COMPONENT_IMPORT = /['"]([^'"]*\.(?:vue|svelte|astro))['"]/
 /** The first name of an import that has a dot, in whatever language and quotes the message is. '' before a relative one. */
 const DOTTED_IMPORT = /(?<![\p{L}\p{N}_])([\p{L}\p{N}_]*)\.[\p{L}_.]/u
 
@@ -50,9 +50,19 @@ export function withoutPythonOpinions<T extends LspDiagnostic>(
   )
 }
 
-export const withoutTypeScriptOpinions = <T extends LspDiagnostic>(found: T[]) =>
-  asWarnings(found, ({ code, message }) => /^(?:TS)?2307$/.test(code) && COMPONENT_IMPORT.test(message))
+/** `file` lies on this disk. Without one nobody can tell which components are there. */
+export const withoutTypeScriptOpinions = <T extends LspDiagnostic>(found: T[], file = '') =>
+  asWarnings(found, ({ code, message }) => {
+    const component = (/^(?:TS)?2307$/.test(code) && COMPONENT_IMPORT.exec(message)?.[1]) || ''
+    const isMissing = file && component.startsWith('.') && !isFile(join(dirname(file), component))
+    return component !== '' && !isMissing
+  })
 
-/** What clangd says of a file without its headers is mostly that it lacks what stands in them. */
-export const withoutClangdOpinions = <T extends LspDiagnostic>(found: T[]) =>
-  asWarnings(found, () => found.some(({ code }) => code === 'pp_file_not_found'))
+/**
+ * What clangd says of a file without its headers is mostly that it lacks what stands in them. One of the project's own in
+ * angle brackets it has read all the same.
+ */
+export const withoutClangdOpinions = <T extends LspDiagnostic>(found: T[]) => {
+  const lacksHeader = found.some(({ code }) => code === 'pp_file_not_found')
+  return asWarnings(found, ({ code }) => lacksHeader || code === 'pp_file_not_found_angled_include_not_fatal')
+}

@@ -186,6 +186,7 @@ test.each([
     {
       'tsconfig.json': TSCONFIG,
       'main.ts': "import App from './App.vue'\nimport gone from './gone'\nexport default [App, gone]\n",
+      'App.vue': '',
       'a.py': 'print(int().opinion, nowhere)\n',
       'typed/a.py': 'print(int().opinion)\n',
       'typed/pyrightconfig.json': '{}',

@@ -7,7 +7,11 @@ import { createRefreshQueue } from '../../../src/services/lsp/diagnostics/refres
 import { getServerSpec } from '../../../src/services/lsp/language-registry.ts'
 import { loadLspSettings, saveLspSettings } from '../../../src/services/lsp/lsp-settings.ts'
 import { resolveCharacter0 } from '../../../src/services/lsp/navigate-service.ts'
-import { withoutClangdOpinions, withoutPythonOpinions } from '../../../src/services/lsp/opinions.ts'
+import {
+  withoutClangdOpinions,
+  withoutPythonOpinions,
+  withoutTypeScriptOpinions,
+} from '../../../src/services/lsp/opinions.ts'
 import { findProjectRoot } from '../../../src/services/lsp/project-roots.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
 import { writeFiles } from '../../fixtures/files/write-files.ts'
@@ -122,11 +126,26 @@ test('a command line for cmd.exe keeps every argument whole', () => {
 })
 
 test('without one of its headers a C file has no errors, for what they declare is unknown', () => {
-  const found = ['undeclared_var_use', 'pp_file_not_found'].map((code) => ({
+  const codes = ['undeclared_var_use', 'pp_file_not_found_angled_include_not_fatal', 'pp_file_not_found']
+  const found = codes.map((code) => ({
     ...{ severity: 'error' as const, line: 1, col: 1, message: '', code, source: 'clang' },
   }))
   const severities = (list: typeof found) => withoutClangdOpinions(list).map(({ severity }) => severity)
-  expect([severities(found), severities(found.slice(0, 1))]).toEqual([['warning', 'warning'], ['error']])
+  expect([severities(found), severities(found.slice(0, 2))]).toEqual([
+    ['warning', 'warning', 'warning'],
+    ['error', 'warning'],
+  ])
+})
+
+test('a component that only its own compiler reads is missing when it is not there', () => {
+  const root = tempDir()
+  writeFiles(root, { 'App.vue': '' })
+  const found = ['./App.vue', './Gone.vue', '@/Gone.vue'].map((name) => ({
+    ...{ severity: 'error' as const, line: 1, col: 1, code: '2307', source: 'ts' },
+    message: `Cannot find module '${name}' or its corresponding type declarations.`,
+  }))
+  const judged = withoutTypeScriptOpinions(found, join(root, 'main.ts'))
+  expect(judged.map(({ severity }) => severity)).toEqual(['warning', 'error', 'warning'])
 })
 
 test('a folder named like an installed package does not make its modules the project’s own', () => {
