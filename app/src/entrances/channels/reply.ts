@@ -1,5 +1,5 @@
 // Brings the text of a turn into its chat: in a stream while it grows, and whole at the end.
-import { headByBytes } from '../../foundation/base/cut-by-bytes.ts'
+import { headByBytes } from './cut-by-bytes.ts'
 import type { InboundMessage, WecomClient } from './wecom/client.ts'
 
 const STREAM_INTERVAL_MS = 800

@@ -41,8 +41,7 @@ const countFences = (text: string) => text.match(/^ *(?:```|~~~)/gm)?.length ?? 
 
 /** What is quoted there is no mark: in a block that ends behind it, or within its line. */
 const isInCode = (before: string, after: string) =>
-  (countFences(before) % 2 > 0 && countFences(after) > 0) ||
-  (/(?<!`)`[^`\n]*$/.test(before) && /^[^`\n]*`/.test(after))
+  (countFences(before) % 2 > 0 && countFences(after) > 0) || (/(?<!`)`[^`\n]*$/.test(before) && /^[^`\n]*`/.test(after))
 
 /** A template may have written the first mark for the model. That the text was thinking shows only at its end. */
 export function splitAtLoneEnd(text: string): Parts {
