@@ -19,6 +19,8 @@ export interface Options {
   /** A folder that gets the pictures of what is read. */
   images?: string
   overwrite?: boolean
+  /** Formulas over the tables. */
+  calc?: string[]
   /** The text is compared with another one's: where pages begin and end is no difference. */
   compare?: boolean
 }

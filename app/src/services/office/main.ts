@@ -1,5 +1,6 @@
 // The command that makes, reads and changes documents. The endings of the named files say what is to be done:
 //   office.mjs --input FILE …                  prints their text
+//   office.mjs --calc FORMULA … --input FILE …  prints what the formulas come to over tables
 //   office.mjs --compare --input A --input B    prints what changed between them
 //   office.mjs NEW --input SOURCE …            makes the new file from the sources
 //   office.mjs NEW --input FILE --input CHANGES.json  writes a changed copy of a file of the same kind
@@ -35,6 +36,7 @@ async function formatOf(path: string): Promise<Format> {
 }
 
 async function read(input: Input, options: Options): Promise<string> {
+  if (options.calc && !/\.(xlsx?|csv)$/i.test(input.path)) refuse(`--calc 只算表格，不算 ${input.path}`)
   const { read } = await formatOf(input.path)
   return read(input, options)
 }
@@ -63,6 +65,7 @@ async function run(): Promise<string> {
       input: { type: 'string', multiple: true, default: [] },
       pages: { type: 'string' },
       sheet: { type: 'string' },
+      calc: { type: 'string', multiple: true },
       images: { type: 'string' },
       overwrite: { type: 'boolean' },
       compare: { type: 'boolean' },
@@ -72,6 +75,7 @@ async function run(): Promise<string> {
   if (!inputs.length) refuse('没有输入文件：用 --input 给出')
   if (positionals.length > 1) refuse(`只能写一个新文件：${positionals.join('、')}。含空格的路径要加引号`)
   const [target] = positionals
+  if (values.calc && target) refuse(`--calc 只计算，不写文件：${target}。公式放在双引号里，其中的文字用单引号`)
   if (target) return write(resolve(target), inputs, values)
   const texts = await Promise.all(inputs.map((input) => read(input, values)))
   if (values.compare)

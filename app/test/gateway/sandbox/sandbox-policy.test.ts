@@ -203,6 +203,7 @@ test.each([
   [`${officeCommand()} --input ~/a.docx --input=/x.pdf`, ''],
   [`${officeCommand()} ~/b.docx --input ~/a.docx`, '/home/u/b.docx'],
   [`${officeCommand()} --input ~/a.pdf --images ~/pages`, '/home/u/pages/'],
+  [`${officeCommand()} --input ~/a.csv --calc "=SUMIFS(D:D,A:A,'<>小计',C:C,'>/x')" --calc "=B2"`, ''],
 ])('asked about for %s: %s', (command, places) => {
   expect(placesAskedAbout(command, context)).toBe(places)
 })
@@ -243,6 +244,7 @@ test.each([
   ['cd & md %CD%\\out', ''],
   ['"C:\\a b\\zolvaragent.exe" x.mjs C:\\x', 'C:\\x'],
   [`"C:\\a b\\zolvaragent.exe" "${OFFICE_SCRIPT}" C:\\x.pdf --input D:\\y.docx`, 'C:\\x.pdf'],
+  [`"C:\\a b\\zolvaragent.exe" "${OFFICE_SCRIPT}" --input D:\\y.csv --calc "=SUMIFS(D:D,A:A,'<>\\x')"`, ''],
 ])('asked about on Windows for %s: %s', (command, places) => {
   const windows = { workspaceRoots: ['C:\\work\\app'], homeDir: 'C:\\Users\\u' }
   expect(placesAskedAbout(command, windows)).toBe(places)

@@ -36,11 +36,9 @@ test('a workbook has its formulas with their results, and reads as it shows', ()
   for (const part of [
     '| 2 | 1月 | ¥1,000.00 | 750.50 | 25.0% |',
     '| 4 | 合计 | ¥1,800.00 | 1,650.50 |  |',
-    'B 收入 = 1,800（2 个数）',
     'D2…D3（2 格，逐格类推） =(B2-C2)/B2',
     '| 2 | 2026-01-05 | 26312000000012345678 | ¥1,200.50 | 办公用品 |',
     '| 3 | 2026-02-16 | 00012345 | ¥300.00 | 0*2401.00 |',
-    'C 金额 = 1,500.5（2 个数）',
   ])
     expect(text).toContain(part)
 })
@@ -145,111 +143,68 @@ test('formulas and formats show what Excel shows', () => {
 })
 
 test('a table in GBK reads whole, or by its rows', () => {
-  const rows = Array.from({ length: 4000 }, (_, at) => `张三,${at + 1},2026-01-05`).join('\n')
+  const all = Array.from({ length: 4000 }, (_, at) => `张三,${at + 1},2026-01-05`)
+  const rows = all.with(3499, 'Total,6121500,').join('\n')
   const names = Buffer.from('d0d5c3fb', 'hex') // 姓名
   const gbk = Buffer.from(rows.replaceAll('张三', '\xd5\xc5\xc8\xfd'), 'latin1')
   const { office } = startOffice({ '名单.csv': Buffer.concat([names, Buffer.from(',n,d\n'), gbk]) })
   const text = office('--input', '名单.csv')
   expect(text).toContain('| 2 | 张三 | 1 | 2026-01-05 |')
-  expect(text).toContain('B n = 8,002,000（4000 个数）')
+  expect(text).toMatch(/1 行叫合计.*\n.*\n.*\n.*\n\| 3501 \| Total \| 6121500 \| .*\n\| 4001 \| 张三 \| 4000 \|/)
   const [, next] = /--sheet "(名单!\d+:4001)"/.exec(text)!
   expect(office('--input', '名单.csv', '--sheet', next!)).toContain(`| ${/\d+/.exec(next!)![0]} | 张三 |`)
 })
 
-const ledger = [
-  ['日期', '摘要', '借方'],
-  ['2026-01-03', '购纸', 100],
-  ['2026-01-05', '购纸', 100],
-  ['2026-01-31', '本月合计', 200],
-  ['2026-01-31', '本年累计', 200],
-  ['2026-02-03', '租金', 300],
-  ['2026-02-28', '本月合计', 300],
-  ['2026-02-28', '本年累计', 500],
-]
-
-const accounts = [
-  ['编码', '科目', '期初', '期末'],
-  [1001, '库存现金', 100, 200],
-  [1002, '银行存款', 5000, 6000],
-  [100201, '工行', 3000, 4000],
-  [100202, '建行', 2000, 2000],
-  [1602, '累计折旧', -700, -800],
-  ['', '人民币合计（元）', 4400, 5400],
-]
-
-const quarters = [['月份', '收入'], ...[10, 20, 30].map((sum, at) => [`${at + 1}月`, sum]), ['一季度', 60]]
+const expenses = `部门,摘要,日期,金额
+销售,差旅,2026-01-05,"1,300.10"
+销售,招待,2026-02-06,120元
+小计,,,1300.10
+技术,电脑,2026-02-08,¥5999.2
+技术,键盘,2026-03-01,#N/A
+合计,,,7299.3`
 
 test.for([
-  ['a ledger with totals of the month and the year', ledger, '，不含第 4、5、7、8 行的合计：C 借方 = 500（3 个数）'],
-  ['accounts above their parts', accounts, 'C 期初 = 4,400（4 个数）；D 期末 = 5,400（4 个数）'],
-  ['a total that only its numbers show', quarters, '60（3 个数，没有算第 5 行的 60，它像是合计或表头；算上是 120）'],
-  ['the same, once a total confirms it', [...quarters, ['合 计', 60]], '，不含第 5、6 行的合计：B 收入 = 60（3 个数）'],
-  [
-    'a total without a name below groups and single rows',
-    [
-      ['店', '元'],
-      ['甲', 120],
-      ['乙', 80],
-      ['小计', 200],
-      ['丙', 65],
-      ['', 265],
-    ],
-    '= 265（3 个数，没有算第 6 行的 265，',
-  ],
-  [
-    'a total that is wrong',
-    [
-      ['', '元'],
-      ['a', 1.5],
-      ['b', 2],
-      ['总计', 4],
-    ],
-    '3.5（2 个数，没有算第 4 行的 4，',
-  ],
-  [
-    'accounts above their parts without a total',
-    [
-      ['科目', '元'],
-      ['管理费用', 300],
-      ['工资', 100],
-      ['房租', 200],
-      ['销售费用', 50],
-      ['广告', 20],
-      ['运费', 30],
-    ],
-    '= 350（4 个数，没有算第 2、5 行的 350，',
-  ],
-  [
-    'a part that is named beside others',
-    [
-      ['项目', '元'],
-      ['营业收入', 1000],
-      ['其中：主营', 900],
-      ['其他收益', 530],
-    ],
-    '= 1,530（2 个数，没有算第 3 行的 900，',
-  ],
-  [
-    'summaries alone',
-    [
-      ['店', '元'],
-      ['东 汇总', 5],
-      ['西 汇总', 5],
-    ],
-    '：B 元 = 10（2 个数）',
-  ],
-  [
-    'years as headings',
-    [
-      ['项目', 2024, 2025],
-      ['房租', 30, 40],
-      ['水电', 5, 6],
-    ],
-    '：B 2024 = 35（2 个数）；C 2025 = 46（2 个数）',
-  ],
-] as const)('the sums of %s count nothing twice', ([, rows, sums]) => {
-  const { office } = startOffice({ 'a.csv': rows.map((row) => row.join(',')).join('\n') })
-  expect(office('--input', 'a.csv')).toContain(sums)
+  ["=SUMIFS(D2:D7,A2:A7,'<>*计')", '→ 7,299.3（2 个数）\n  不是数，没有算：D3 120元、D6 #N/A'],
+  ['=SUM(D:D)', '算进去的有合计行：D4 小计、D7 合计'],
+  ["=SUMPRODUCT((A2:A7='技术')*D2:D7)", '算不出 #VALUE!。这些不是数，SUM 和 SUMIFS 才会跳过：D3 120元、D6 #N/A'],
+  ["=SUMIFS(D:D,C:C,'2026-02*')", '→ 5,999.2（1 个数）\n  不是数，没有算：D3 120元'],
+  ["=SUMPRODUCT((C2:C7>='2026-02-01')*(LEFT(C2:C7,7)<>'2026-03'))", '→ 2'],
+  ['=MAX(C2:C6)', '→ 2026-03-01（4 个数）'],
+  ['=D5-D2-4699.1', '→ 0'],
+  ['=COUNTIF(A:A,技术)', "文字要加单引号：'技术'"],
+  ["=SUM('1月'!D2)", '没有工作表「1月」。有：a'],
+] as const)('%s is calculated over what a table shows', ([formula, answer]) => {
+  const { office } = startOffice({ 'a.csv': expenses })
+  expect(office('--input', 'a.csv', '--calc', formula)).toContain(answer)
+})
+
+test('a merged label belongs to all of its rows and a merged amount counts once, in each sheet or the one that is named', () => {
+  const rows = [
+    ['华东', 10],
+    ['', 20],
+    ['华南', 5],
+    ['', ''],
+  ]
+  const { office, folder } = startOffice({
+    'a.json': JSON.stringify({
+      sheets: [
+        { name: '1月', rows },
+        { name: '2月', rows: [['华东', 7]] },
+      ],
+    }),
+  })
+  office('a.xlsx', '--input', 'a.json')
+  const parts = partsOf(join(folder, 'a.xlsx'))
+  const sheet = 'xl/worksheets/sheet1.xml'
+  const merged = '<mergeCells><mergeCell ref="A1:A2"/><mergeCell ref="A3:A4"/><mergeCell ref="B3:B4"/></mergeCells>'
+  setPartText(parts, sheet, partText(parts, sheet).replace('</sheetData>', `</sheetData>${merged}`))
+  writeFileSync(join(folder, 'a.xlsx'), packParts(parts))
+  const text = office('--input', 'a.xlsx', '--calc', "=SUMIFS(B:B,A:A,'华东')", '--calc', "=SUM('1月'!B1:B4)")
+  expect(text).toBe(`1月：=SUMIFS(B:B,A:A,'华东') → 30（2 个数）
+  合并的单元格，数只算在第一格：1月!B3 5
+2月：=SUMIFS(B:B,A:A,'华东') → 7（1 个数）
+=SUM('1月'!B1:B4) → 35（3 个数）
+  合并的单元格，数只算在第一格：1月!B3 5`)
 })
 
 test('of two long tables, what differs is told and nothing else', () => {
@@ -258,7 +213,7 @@ test('of two long tables, what differs is told and nothing else', () => {
   const { office } = startOffice({ 'a.csv': rows.join('\n'), 'b.csv': rows.join('\n'), 'c.csv': changed.join('\n') })
   expect(office('--compare', '--input', 'a.csv', '--input', 'b.csv')).toContain('文字相同')
   const text = office('--compare', '--input', 'a.csv', '--input', 'c.csv')
-  expect(text.match(/货号\d+|新货/g)).toEqual(['货号4', '新货', '货号2899', '货号2900', '货号2999'])
+  expect(text.match(/货号\d+|新货/g)).toEqual(['货号4', '新货', '货号2899', '货号2900'])
 })
 
 const partsOf = (path: string) => openParts({ path, bytes: readFileSync(path) })

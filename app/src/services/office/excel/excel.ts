@@ -1,12 +1,13 @@
 // Workbooks and other tables.
 import { type Format, refuse } from '../format.ts'
 import { buildWorkbook } from './build-workbook.ts'
+import { calculate } from './calculate.ts'
 import { changeWorkbook } from './change-workbook.ts'
 import { readWorkbook } from './read-workbook.ts'
 import { readSheets } from './sheet-sources.ts'
 
 export const excel: Format = {
-  read: readWorkbook,
+  read: (input, options) => (options.calc ? calculate : readWorkbook)(input, options),
   make: async (sources) => buildWorkbook((await Promise.all(sources.map(readSheets))).flat()),
   change: changeWorkbook,
 }

@@ -7,7 +7,7 @@ import { readCellText, showNumber } from './cell-text.ts'
 type Plain = string | number | boolean | null
 
 /** As the engine has them. */
-interface Value {
+export interface Value {
   kind: number
   value?: Plain
   code?: string
@@ -16,12 +16,18 @@ interface Value {
   width?: number
   originRow?: number
   originCol?: number
+  /** Of a cell that somebody asks about: what it shows. */
+  text?: string
+  /** Whether it is a number for such a calculation or, without a name, for a comparison. */
+  counts?: (name?: string) => boolean
 }
 
 const [BLANK, NUMBER, TEXT, BOOLEAN, ERROR] = [0, 1, 2, 3, 4]
 const KINDS: Record<string, number> = { number: NUMBER, string: TEXT, boolean: BOOLEAN }
-const wrapped = (value: Plain): Value => ({ kind: KINDS[typeof value] ?? BLANK, value })
-const failure = (code: string): Value => ({ kind: ERROR, code })
+export const wrapped = (value: Plain): Value => ({ kind: KINDS[typeof value] ?? BLANK, value })
+export const failure = (code: string): Value => ({ kind: ERROR, code })
+
+const isCounted = (cell: Value, name?: string) => (cell.counts ? cell.counts(name) : cell.kind === NUMBER)
 
 const cellsIn = (value: Value): Value[] => value.rows?.flat() ?? [value]
 
@@ -71,20 +77,31 @@ const patternOf = (text: string) =>
   )
 
 /** Such as `>=2026-02-01`, `*公司`, `007` or `<>`. */
-function testOf({ value }: Value): (cell: Value) => boolean {
+export function testOf({ value }: Value): (cell: Value) => boolean {
   const [, operator = '', operand = ''] = /^(<=|>=|<>|<|>|=)?(.*)$/s.exec(String(value ?? 0))!
   const number = numberMeant(operand)
   const compare = COMPARISONS[operator]
-  if (compare) return (cell) => cell.kind === NUMBER && compare(cell.value as number, number)
+  if (compare) return (cell) => isCounted(cell) && compare(cell.value as number, number)
   const words = new RegExp(`^${patternOf(operand)}$`, 'is')
   const isEqual = (cell: Value) =>
-    Number.isNaN(number)
-      ? cell.kind !== NUMBER && words.test(String(cell.value ?? ''))
-      : (cell.kind === NUMBER || cell.kind === TEXT) && numberIn(cell.value) === number
+    cell.text !== undefined
+      ? words.test(cell.text) || cell.value === number
+      : Number.isNaN(number)
+        ? cell.kind !== NUMBER && words.test(String(cell.value ?? ''))
+        : (cell.kind === NUMBER || cell.kind === TEXT) && numberIn(cell.value) === number
   return operator === '<>' ? (cell) => !isEqual(cell) : isEqual
 }
 
-const sumOf = (numbers: number[]) => numbers.reduce((sum, number) => sum + number, 0)
+/** Exact to the last digit: what each step rounds off comes back in the end. */
+function sumOf(numbers: number[]): number {
+  let [sum, lost] = [0, 0]
+  for (const number of numbers) {
+    const next = sum + number
+    lost += Math.abs(sum) < Math.abs(number) ? number - next + sum : sum - next + number
+    sum = next
+  }
+  return sum + lost
+}
 
 const SUMMARIES: Record<string, (numbers: number[]) => number> = {
   SUM: sumOf,
@@ -95,8 +112,12 @@ const SUMMARIES: Record<string, (numbers: number[]) => number> = {
 }
 
 function summaryOf(name: string, cells: Value[]): Value {
-  const result = SUMMARIES[name]!(cells.flatMap(({ kind, value }) => (kind === NUMBER ? (value as number) : [])))
-  return cells.find(({ kind }) => kind === ERROR) ?? (Number.isNaN(result) ? failure('#DIV/0!') : wrapped(result))
+  const counted = cells.filter((cell) => isCounted(cell, name))
+  const result = SUMMARIES[name]!(counted.map(({ value }) => value as number))
+  return (
+    cells.find(({ kind, counts }) => kind === ERROR && !counts) ??
+    (Number.isNaN(result) ? failure('#DIV/0!') : wrapped(result))
+  )
 }
 
 /** `conditions` are ranges, each followed by its criterion. */
@@ -132,9 +153,9 @@ const OF_ONE_CELL = `ISNUMBER ISTEXT ISNONTEXT ISLOGICAL ISBLANK ISERROR ISERR I
 /** They look up each cell of their first argument in the others. */
 const LOOKUPS = ['MATCH', 'VLOOKUP', 'HLOOKUP', 'LOOKUP', 'RANK', 'RANK.EQ']
 
-type Invoke = (args: Value[]) => Value
+export type Invoke = (args: Value[]) => Value
 
-const ownFunction = (name: string): Invoke => lookupFunction(name).invoke
+export const ownFunction = (name: string): Invoke => lookupFunction(name).invoke
 
 const INVOKES: [string, Invoke][] = [
   ...Object.entries(FOR_EACH_CELL).map(([name, calculate]): [string, Invoke] => [
@@ -182,10 +203,13 @@ const INVOKES: [string, Invoke][] = [
   ...['COUNTIF', 'COUNTIFS'].map((name): [string, Invoke] => [name, (args) => summarize('COUNT', args[0]!, args)]),
 ]
 
+export const described = (invokes: [string, Invoke][]) =>
+  new Map(
+    invokes.map(([name, invoke]) => [
+      name,
+      { minArity: 1, maxArity: 255, invoke: (args: unknown[]) => invoke(args as Value[]) },
+    ]),
+  )
+
 /** They come before the engine's own. */
-export const FUNCTIONS = new Map(
-  INVOKES.map(([name, invoke]) => [
-    name,
-    { minArity: 1, maxArity: 255, invoke: (args: unknown[]) => invoke(args as Value[]) },
-  ]),
-)
+export const FUNCTIONS = described(INVOKES)

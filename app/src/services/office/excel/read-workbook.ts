@@ -5,7 +5,6 @@ import { oneLine, textOf } from '../../../foundation/base/unknown-value.ts'
 import { markdownTable } from '../chart-text.ts'
 import { type Input, type Options, type Parts, picturesLeft, refuse, savePicture } from '../format.ts'
 import { moveFormula } from './references.ts'
-import { sumNotes } from './sum-notes.ts'
 import { openTables, type Place } from './table-file.ts'
 
 /** Shared by the sheets of a file. */
@@ -13,13 +12,18 @@ const MAX_CHARS = 40_000
 const MIN_SHEET_CHARS = 2000
 const MAX_NOTES = 40
 
-const NO_RESULT = '（未算出）'
+export const NO_RESULT = '（未算出）'
 
-function shown({ t: type, v: value, w: text, f: formula }: CellObject): string {
+export function shown({ t: type, v: value, w: text, f: formula }: CellObject): string {
   if (type === 'z') return formula ? NO_RESULT : ''
   if (type !== 'n') return text ?? textOf(value)
   return /\dE\+/.test(text!) ? String(value) : text!
 }
+
+const TOTAL = /[合总小共]\s*计|累计|汇总|total/i
+/** The text by which a row calls itself a total. */
+export const totalLabelIn = (cells: (CellObject | undefined)[]) =>
+  oneLine(cells.find((cell) => cell?.t === 's' && TOTAL.test(textOf(cell.v)))?.v)
 
 /** Formulas that were filled down or across are one. */
 function formulaNotes(places: Place[]): string[] {
@@ -55,6 +59,17 @@ function tableOf(rows: Place[][], maxChars: number): { table: string; next?: num
   return { table: markdownTable(lines) }
 }
 
+/** Of the rows that are not listed: those that call themselves totals, some of each kind, and the last one. */
+function endsOf(unseen: Place[][]): string[] {
+  const labelOf = (row: Place[]) => totalLabelIn(row.map(({ cell }) => cell)).replace(/\d+/g, '')
+  const totals = unseen.filter(labelOf)
+  const kinds = [...Map.groupBy(totals, labelOf).values()]
+  const listed = kinds.flatMap((rows) => rows.slice(0, Math.ceil(MAX_NOTES / kinds.length))).slice(0, MAX_NOTES)
+  const rows = unseen.filter((row) => listed.includes(row) || row === unseen.at(-1))
+  const some = listed.length < totals.length ? `中的 ${listed.length} 行` : ''
+  return [`其中 ${totals.length} 行叫合计。它们${some}和末行：`, '', tableOf(rows, MAX_CHARS).table]
+}
+
 function sheetText(
   { Sheets, SheetNames, Workbook }: WorkBook,
   name: string,
@@ -79,14 +94,13 @@ function sheetText(
   const { table, next } = tableOf(wanted, maxChars)
   const last = rows.at(-1)![0]!.row + 1
   const places = rows.flat()
-  const { left, notes: sums } = sumNotes(rows, isText)
   return [
     isText && maxChars === Infinity ? '' : `## ${name}${hidden}`, // a text has only the name of its file
     '',
     table,
     next ? `（还有第 ${next} 到 ${last} 行没有列出。续读：--sheet "${name}!${next}:${last}"）` : '',
+    ...(next ? endsOf(rows.filter(([place]) => place!.row + 1 >= next)) : []),
     ...(table.includes(NO_RESULT) ? [`${NO_RESULT}的公式，Excel 和 WPS 打开文件时会算。现在就要结果，就写脚本算`] : []),
-    ...noteLine(`各列之和${left}`, sums),
     ...noteLine('公式', formulaNotes(places)),
     ...noteLine('合并的单元格', (sheet['!merges'] ?? []).map(utils.encode_range)),
     ...noteLine(

@@ -94,7 +94,7 @@ const node = interpreter('-e -p --eval --print', '-r --require --import')
 
 /** It writes the new file and the pictures, and only reads its sources. */
 function documents([, ...args]: string[]): Deeds {
-  const { operands, values } = readArguments(args, '--input --pages --sheet --images')
+  const { operands, values } = readArguments(args, '--input --pages --sheet --images --calc')
   return { writes: ifAny(operands), fills: ifAny(values('--images')) }
 }
 

@@ -1,0 +1,226 @@
+// What formulas come to over the tables of a file, which stays as it is. Whatever they pass over is named.
+import { Workbook } from '@cj-tech-master/excelts'
+import { calculateFormulas } from '@cj-tech-master/excelts/formula'
+import { type CellObject, SSF, utils, type WorkBook } from '@e965/xlsx'
+import { oneLine, textOf } from '../../../foundation/base/unknown-value.ts'
+import { type Input, type Options, refuse } from '../format.ts'
+import { displayNumber, readCellText } from './cell-text.ts'
+import { checkFormula } from './formula.ts'
+import { described, FUNCTIONS, failure, type Invoke, ownFunction, testOf, type Value, wrapped } from './functions.ts'
+import { NO_RESULT, shown, totalLabelIn } from './read-workbook.ts'
+import { REFERENCES } from './references.ts'
+import { openTables } from './table-file.ts'
+
+interface Cell extends Value {
+  /** As the table shows it. */
+  text: string
+  format: string
+  place: string
+  row: (CellObject | undefined)[]
+  /** It has the text and the place of the first cell that it is merged with. */
+  isRepeated?: boolean
+}
+
+const EMPTY = wrapped(null)
+/** Others would take a date for an amount. */
+const OF_DATES = /^(MAX|MIN|LARGE|SMALL|MEDIAN|COUNT)$/
+
+/** Answers with the cells of a range, and remembers which of them a calculation takes for numbers, and which not. */
+function openCells({ Sheets, SheetNames }: WorkBook) {
+  const counted = new Map<string, Cell>()
+  const left = new Map<string, Cell>()
+
+  function cellAt(sheet: string, r: number, c: number): Value {
+    const { '!data': data, '!merges': merges = [] } = Sheets[sheet]!
+    const range = merges.find(({ s, e }) => r >= s.r && r <= e.r && c >= s.c && c <= e.c)
+    if (range && (range.s.r !== r || range.s.c !== c)) return repeat(cellAt(sheet, range.s.r, range.s.c) as Cell)
+    const written = data?.[r]?.[c]
+    const text = written ? oneLine(shown(written)) : ''
+    if (!written || !text) return EMPTY
+    const { value, format = '' } =
+      written.t === 's' ? readCellText(text) : { value: written.v as number, format: textOf(written.z) }
+    const isDate = Number(value) >= 366 && SSF.is_date(format) // and no length of time
+    const cell: Cell = {
+      ...(written.t === 'e' || text === NO_RESULT ? failure(text) : wrapped(value)),
+      text,
+      format,
+      place: (SheetNames.length > 1 ? `${sheet}!` : '') + utils.encode_cell({ r, c }),
+      row: data![r]!,
+      counts(name) {
+        const isNumber = typeof cell.value === 'number' && (!isDate || !name || OF_DATES.test(name))
+        if (!isNumber) left.set(cell.place, cell)
+        else if (name) counted.set(cell.place, cell)
+        return isNumber
+      },
+    }
+    return cell
+  }
+
+  /** A label or a date belongs to all cells that are merged, and an amount to the first. */
+  function repeat(cell: Cell): Value {
+    const isAmount = typeof cell.value === 'number' && !SSF.is_date(cell.format)
+    const counts = (name?: string) => !name && !isAmount && typeof cell.value === 'number'
+    return cell.text ? ({ ...cell, ...(isAmount && EMPTY), counts, isRepeated: true } as Cell) : EMPTY
+  }
+
+  function cellsOf(sheet: string, range: string): Value {
+    if (!SheetNames.includes(sheet)) refuse(`没有工作表「${sheet}」。有：${SheetNames.join('、')}`)
+    if (/(?<!\d)0/.test(range)) refuse(`没有 ${range} 这样的地址`)
+    const { s: start, e: end } = utils.decode_range(range.replaceAll('$', '').toUpperCase())
+    const { e: last } = utils.decode_range(Sheets[sheet]!['!ref'] ?? 'A1')
+    const numbers = (one: number, other: number, last: number) => {
+      const [from, to] = one < 0 ? [0, last] : [Math.min(one, other), Math.max(one, other)]
+      return Array.from({ length: to - from + 1 }, (_, at) => from + at)
+    }
+    const columns = numbers(start.c, end.c, last.c)
+    const rows = numbers(start.r, end.r, last.r).map((r) => columns.map((c) => cellAt(sheet, r, c)))
+    const [height, width] = [rows.length, columns.length]
+    return height * width === 1 ? rows[0]![0]! : { kind: 5, rows, height, width }
+  }
+
+  return { cellsOf, counted, left }
+}
+
+const cellsIn = (value: Value) => (value.rows?.flat() ?? [value]) as Cell[]
+
+const mapCells = (value: Value, change: (cell: Value) => Value): Value =>
+  value.rows ? { ...value, rows: value.rows.map((row) => row.map(change)) } : change(value)
+
+/** These functions get other values in place of the cells. */
+const given = (names: string, change: (cell: Value, name: string) => Value) =>
+  names.split(' ').map((name): [string, Invoke] => {
+    const invoke = (FUNCTIONS.get(name)?.invoke as Invoke) ?? ownFunction(name)
+    return [name, (args) => invoke(args.map((arg) => mapCells(arg, (cell) => change(cell, name))))]
+  })
+
+const OWN_FUNCTIONS: [string, Invoke][] = [
+  // The engine passes over texts in silence, or takes them for 0.
+  ...given('COUNT SUMPRODUCT SUBTOTAL AGGREGATE MEDIAN LARGE SMALL STDEV', (cell, name) =>
+    cell.counts && !cell.counts(name) ? EMPTY : cell,
+  ),
+  ...given('LEFT RIGHT MID FIND SEARCH SUBSTITUTE LEN', (cell) =>
+    cell.text === undefined ? cell : wrapped(cell.text),
+  ),
+  ...given('COUNTA', (cell) => ((cell as Cell).isRepeated ? EMPTY : cell)),
+  [
+    'COMPARED',
+    ([cells, criterion]) => {
+      const test = testOf(criterion!)
+      return mapCells(cells!, (cell) => wrapped(test(cell)))
+    },
+  ],
+]
+
+/** Shells leave single quotes alone. Only before `!` they hold the name of a sheet. */
+const SINGLE_QUOTED = /"[^"]*"|'((?:[^']|'')*)'(?!!)/g
+const withDoubleQuotes = (formula: string) =>
+  formula.replace(SINGLE_QUOTED, (whole, text?: string) => {
+    const shown = oneLine(text?.replaceAll("''", "'").replaceAll('<br>', ' '))
+    return text === undefined ? whole : `"${shown.replaceAll('"', '""')}"`
+  })
+
+/** Elsewhere a text is more than any number. Criteria pass over it. */
+const COMPARISON = /(?<=^|[(,]\s*)(CELLSOF\(\d+\))\s*(<=|>=|<>|=|<|>)\s*("(?:[^"]|"")*"|-?[\d.]+)(?=\s*(?:[),]|$))/g
+/** Neither a function nor quoted. */
+const WORD = /(?<![\p{L}\p{N}_.])(?!TRUE\b|FALSE\b)[\p{L}_][\p{L}\p{N}_.]*(?![\p{L}\p{N}_.(])/iu
+
+const MAX_NAMED = 40
+
+/** Alike texts together, and first those that may have been meant as numbers. */
+function named(cells: Iterable<Cell>): string {
+  const groups = [...Map.groupBy(cells, ({ text }) => text).values()]
+  const [likely = [], others = []] = [true, false].map((isLikely) =>
+    groups.filter(([first]) => /^#|\d/.test(first!.text) === isLikely),
+  )
+  const names = [...likely, ...others].map(
+    ([first, ...more]) => `${first!.place} ${first!.text}${more.length ? `（等 ${more.length + 1} 格）` : ''}`,
+  )
+  const rest = names.length - MAX_NAMED
+  return names.slice(0, MAX_NAMED).join('、') + (rest > 0 ? `，还有 ${rest} 种` : '')
+}
+
+const REASONS: Record<string, string> = {
+  '#NAME?': '没有这个函数',
+  '#VALUE!': '算式里有文字，或几个区域不一样大',
+  '#DIV/0!': '除以了 0，或没有一个数',
+  '#N/A': '没有找到',
+}
+
+function failureText(code: string, ranges: Value[]): string {
+  const wrong = ranges.map(cellsIn).flatMap((cells) => {
+    const isOfNumbers = code === '#VALUE!' && cells.some(({ value }) => typeof value === 'number')
+    return cells.filter(({ code, value }) => code || (isOfNumbers && typeof value === 'string'))
+  })
+  const reason = wrong.length ? `这些不是数，SUM 和 SUMIFS 才会跳过：${named(wrong)}` : REASONS[code]
+  return `算不出 ${code}。${reason ?? '换一种写法'}`
+}
+
+/** The digits behind the 15th are the computer's own. */
+const exact = (number: number) =>
+  (Number(number.toPrecision(15)) + 0).toLocaleString('en-US', { maximumFractionDigits: 10 })
+
+/** What names no sheet is a range of this one. */
+function answer(formula: string, book: WorkBook, ownSheet: string): string {
+  const { cellsOf, counted, left } = openCells(book)
+  const ranges: Value[] = []
+  const asked = withDoubleQuotes(formula.slice(1))
+    .replace(REFERENCES, (whole, sheet?: string, range?: string) => {
+      if (!range) return whole
+      ranges.push(cellsOf(sheet?.replace(/^'|'?!$/g, '').replaceAll("''", "'") ?? ownSheet, range))
+      return `CELLSOF(${ranges.length - 1})`
+    })
+    .replace(COMPARISON, (_, cells, operator, value) => `COMPARED(${cells},"${operator}"&${value})`)
+  const [word] = WORD.exec(asked.replace(/"[^"]*"/g, '')) ?? []
+  if (word) refuse(`${formula} 里的 ${word} 不是地址。文字要加单引号：'${word}'`)
+
+  let result = failure('#NAME?')
+  const functions = described([
+    ...OWN_FUNCTIONS,
+    ['CELLSOF', ([at]) => ranges[Number(at!.value)]!],
+    ['RESULT', ([value]) => (result = value!)],
+  ])
+  const formulas = new Workbook()
+  formulas.addWorksheet('=').getCell('A1').value = { formula: `RESULT(${asked})` }
+  calculateFormulas(Object.assign(formulas, { userFunctions: new Map([...FUNCTIONS, ...functions]) }))
+  if (result.code) return `${formula} ${failureText(result.code, ranges)}`
+
+  const results = cellsIn(result)
+  const numbers = [...counted.values()]
+  // A sum of times, and the last of some dates, show as these do.
+  const isLikeThem = /^=(SUM|AVERAGE|MAX|MIN)\w*\([^()]*\)$/i.test(formula)
+  const format = isLikeThem && numbers.every(({ format }) => SSF.is_date(format)) ? numbers[0]?.format : undefined
+  const texts = results.map(({ value, text }) => {
+    if (text !== undefined || typeof value !== 'number') return text ?? textOf(value)
+    return format ? displayNumber(value, format.replace(/^h+/, '[h]')) : exact(value)
+  })
+  const count = numbers.length || (ranges.length && texts[0] === '0') ? `（${numbers.length} 个数）` : ''
+  const totals = numbers.flatMap((cell) => {
+    const text = totalLabelIn(cell.row)
+    return text ? { ...cell, text } : []
+  })
+  const merged = ranges.flatMap(cellsIn).filter(({ isRepeated, value }) => isRepeated && value === null)
+  const notes: [string, Cell[]][] = [
+    ['不是数，没有算', [...left.values()]],
+    ['算进去的有合计行', totals.length < numbers.length ? totals : []],
+    ['合并的单元格，数只算在第一格', merged],
+  ]
+  return [
+    `${formula} → ${texts.join('、') || '（空）'}${count}`,
+    ...notes.flatMap(([label, cells]) => (cells.length ? `${label}：${named(cells)}` : [])),
+  ].join('\n  ')
+}
+
+export async function calculate(input: Input, { calc = [], sheet }: Options): Promise<string> {
+  const { book } = await openTables(input)
+  const sheets = sheet ? [sheet.replace(/!\d+:\d+$/, '')] : book.SheetNames
+  const answers = calc.flatMap((written) => {
+    const formula = `=${written.trim().replace(/^=/, '')}`
+    const text = withDoubleQuotes(formula)
+    checkFormula(text.slice(1), '--calc ')
+    const isOfEach = [...text.matchAll(REFERENCES)].some(([, sheet, range]) => range && !sheet)
+    return isOfEach && sheets.length > 1
+      ? sheets.map((own) => `${own}：${answer(formula, book, own)}`)
+      : answer(formula, book, sheets[0]!)
+  })
+  return answers.join('\n')
+}
