@@ -120,7 +120,7 @@ function setUpPackages() {
   if (current !== wanted) {
     // Standard output belongs to the program that follows, so npm's own goes to standard error.
     const options = { stdio: ['ignore', 2, 2], shell: process.platform === 'win32' }
-    must('npm', ['ci', '--include=dev', '--no-fund', '--no-audit'], options)
+    must('npm', ['ci', '--include=dev', '--include=optional', '--no-fund', '--no-audit'], options)
     const unfetched = unfetchedPackages()
     if (unfetched.length) {
       console.error(

@@ -23,16 +23,18 @@ function createCheckout({ runtime = `exec '${process.execPath}' "$@"`, parts = {
   const app = {
     name: 'zolvar-agent',
     version: '0.1.0',
-    dependencies: { [RUNTIME]: 'file:../runtime' },
     devDependencies: { builder: 'file:../builder' },
-    optionalDependencies: Object.fromEntries(Object.keys(parts).map((name) => [name, '1.0.0'])),
+    optionalDependencies: {
+      [RUNTIME]: 'file:../runtime',
+      ...Object.fromEntries(Object.keys(parts).map((name) => [name, '1.0.0'])),
+    },
   }
   const packages = Object.fromEntries([
     ['', { name: 'zolvar', workspaces: ['app'] }],
     ['app', app],
-    ['runtime', { name: RUNTIME, version: '1.0.0' }],
+    ['runtime', { name: RUNTIME, version: '1.0.0', optional: true }],
     ['node_modules/zolvar-agent', { resolved: 'app', link: true }],
-    [`node_modules/${RUNTIME}`, { resolved: 'runtime', link: true }],
+    [`node_modules/${RUNTIME}`, { resolved: 'runtime', link: true, optional: true }],
     ['builder', { name: 'builder', version: '1.0.0', dev: true }],
     ['node_modules/builder', { resolved: 'builder', link: true, dev: true }],
     ...Object.entries(parts).map(([name, made]) => [
@@ -69,7 +71,8 @@ function npmStart(checkout: Checkout) {
   for (const name of ['node', 'npm', 'sh'])
     symlinkSync(folders.map((folder) => join(folder, name)).find(existsSync)!, join(bin, name))
   const settings = { npm_config_registry: CLOSED_PORT, npm_config_fetch_retries: '0' }
-  const env = { HOME: root, PATH: bin, NODE_ENV: 'production', ...settings } // in which npm leaves out what builds
+  // By these npm leaves out what builds, and the runtime.
+  const env = { HOME: root, PATH: bin, NODE_ENV: 'production', npm_config_omit: 'optional', ...settings }
   const { stdout, stderr, status } = spawnSync('npm', ['start', '--silent'], { cwd: root, env, encoding: 'utf8' })
   // As bin/zolvar-headless asks.
   const [stamp, lock] = ['node_modules/.zolvar-setup', 'package-lock.json'].map((name) =>
