@@ -61,7 +61,10 @@ export interface AuthState {
   /** What the server wants in the end, if nothing at hand is of that kind. */
   missingMethods: readonly string[]
   agentFailed: boolean
-  passwordTried: boolean
+  /** How often the password was sent. Each time may count towards the lock of the account. */
+  passwordTries: number
+  /** It checks an answer and a password alike. Others may keep passwords of their own, of which the questions know nothing. */
+  isOpenSsh: boolean
 }
 
 export const WINDOWS_OPENSSH_AGENT_PIPE = '\\\\.\\pipe\\openssh-ssh-agent'
@@ -224,7 +227,8 @@ export async function prepareAuth(spec: EndpointSettings) {
     unanswerablePrompts: [],
     missingMethods: [],
     agentFailed: false,
-    passwordTried: false,
+    passwordTries: 0,
+    isOpenSsh: false,
   }
   return { plan, state }
 }
@@ -244,7 +248,6 @@ export function createOrderedAuthHandler(username: string, plan: readonly AuthPl
 
   function answer(entry: AuthPlanEntry): LibraryMethod {
     last = entry
-    state.passwordTried ||= 'password' in entry
     switch (entry.type) {
       case 'agent':
         return { type: 'agent', username, agent: agentFor(entry, () => (agentKeyAccepted = true)) }
@@ -255,6 +258,7 @@ export function createOrderedAuthHandler(username: string, plan: readonly AuthPl
       case 'keyboard-interactive':
         return { type: entry.type, username, prompt: createKeyboardInteractivePrompt(entry.password, state) }
       case 'password':
+        state.passwordTries++
         return { type: entry.type, username, password: entry.password }
     }
   }
@@ -268,10 +272,12 @@ export function createOrderedAuthHandler(username: string, plan: readonly AuthPl
       last = null
       return { type: 'none', username }
     }
-    // A server that is sent a password answers each of its questions with it, also the one for a code. And a wrong answer
-    // is wrong as a password too: each counts, until the account is locked.
-    const isAnswerRefused = !partialSuccess && last?.type === 'keyboard-interactive' && state.answeredPrompt !== ''
-    const isPasswordVain = isAnswerRefused || state.unanswerablePrompts.some(asksForCode)
+    // A server that is sent a password answers each of its questions with it, also the one for a code or whatever else
+    // follows the password. And to OpenSSH a wrong answer is a wrong password too: each counts, until the account is locked.
+    const isAnswered = state.answeredPrompt !== ''
+    const isAnswerRefused = isAnswered && !partialSuccess && last?.type === 'keyboard-interactive' && state.isOpenSsh
+    const isPasswordVain =
+      isAnswerRefused || state.unanswerablePrompts.some((prompt) => isAnswered || asksForCode(prompt))
     const fits = ({ type }: AuthPlanEntry) => methodsLeft.includes(serverMethodOf(type))
     const allowed = (entry: AuthPlanEntry) => fits(entry) && !(entry.type === 'password' && isPasswordVain)
     if (partialSuccess && last) {
@@ -323,6 +329,7 @@ function createKeyboardInteractivePrompt(password: string, state: AuthState) {
   ) => {
     if (password && prompts.length === 1 && isForPassword(prompts[0]!)) {
       state.answeredPrompt = prompts[0]!.prompt
+      state.passwordTries++
       return finish([password])
     }
     const texts = prompts.map(({ prompt }) => prompt.trim().replace(/\s+/g, ' ')).filter(Boolean)
@@ -335,7 +342,7 @@ function createKeyboardInteractivePrompt(password: string, state: AuthState) {
 /** Says what an authentication failure is really about. */
 export function withAuthHint(error: Error, state: AuthState, plan: readonly AuthPlanEntry[]): Error {
   if (!/authentication/i.test(error.message)) return error
-  const { lockedKeys, unanswerablePrompts: prompts, missingMethods, agentFailed, passwordTried } = state
+  const { lockedKeys, unanswerablePrompts: prompts, missingMethods, agentFailed, passwordTries } = state
   if (prompts.length > 0) {
     return codedError(
       'SSH_NEEDS_INTERACTIVE_PROMPT',
@@ -350,8 +357,8 @@ export function withAuthHint(error: Error, state: AuthState, plan: readonly Auth
       ? `服务器要求以 ${missingMethods.join(' / ')} 方式登录，但没有适用的密钥或密码。本客户端无法代答验证码`
       : 'SSH 登录被服务器拒绝，请检查用户名、密码或私钥，然后手动连接'
   // An agent may sign the next time, when somebody is there to confirm it. A password stays wrong.
-  const code = agentFailed && !passwordTried ? 'SSH_AGENT_UNAVAILABLE' : 'SSH_LOGIN_REFUSED'
-  return codedError(code, [refusal, ...lockedKeys].join('。'), { onlyKeysTried: !passwordTried, cause: error })
+  const code = agentFailed && passwordTries === 0 ? 'SSH_AGENT_UNAVAILABLE' : 'SSH_LOGIN_REFUSED'
+  return codedError(code, [refusal, ...lockedKeys].join('。'), { passwordTries, cause: error })
 }
 
 /** The server has seen the login, and would give the same answer again. */

@@ -45,8 +45,19 @@ export interface SshConnectionPoolOptions {
   createManager?: (endpointKey: string) => SshSessionManager
 }
 
-/** Keys lock no account, and a host that has just started may not know its users yet. */
-const KEYS_PAUSE_MS = 5 * 60_000
+/** What an endpoint has said to a login, or to a password. */
+interface Refusal {
+  error: unknown
+  /** How often the password was sent. */
+  tries: number
+  until: number
+}
+
+/**
+ * Before the next try by itself, by how often the password was sent: a host that has just started may not know its users
+ * yet. Keys lock no account, and most servers forget one wrong password within a quarter of an hour.
+ */
+const PAUSES_MS = [5 * 60_000, 20 * 60_000]
 
 type Target = WorkspaceTarget | null | undefined
 export type SshConnectionPool = ReturnType<typeof createSshConnectionPool>
@@ -60,8 +71,8 @@ export function createSshConnectionPool(options: SshConnectionPoolOptions = {}) 
   const idleTtlMs = Math.max(30_000, Number(options.idleTtlMs) || 300_000)
   const createManager = options.createManager ?? createSessionFor
   const entries = new Map<string, Entry>() // in the order in which they were made
-  /** What each endpoint has said to which logins since one was accepted there. */
-  const refusals = new Map<string, Map<string, { error: unknown; until: number }>>()
+  /** Of each endpoint, since a login was accepted there. */
+  const refusals = new Map<string, Map<string, Refusal>>()
 
   function createSessionFor(key: string): SshSessionManager {
     return createSshSessionManager({
@@ -100,23 +111,32 @@ export function createSshConnectionPool(options: SshConnectionPoolOptions = {}) 
     return manager
   }
 
-  /** Enough refused logins lock an account, also for its right password. */
+  /** Enough refused passwords lock an account, also for its right one. */
   async function logIn({ key, manager }: Entry, payload: SshConnectRequest) {
+    const { password = '', unattended } = payload
     const login = await loginOf(payload)
-    const refusal = refusals.get(key)?.get(login)
-    if (payload.unattended && refusal && Date.now() < refusal.until) throw refusal.error
+    const refusalOf = (shown: string) => refusals.get(key)?.get(shown)
+    const isRefused = (shown: string) => unattended && Date.now() < (refusalOf(shown)?.until ?? 0)
+    if (isRefused(login)) throw refusalOf(login)?.error
+    // Other keys than before may open the door, but the password is the same.
+    const methods = payload.methods?.filter((method) => method !== 'password' || !isRefused(password))
     try {
-      await manager.connect(payload)
+      await manager.connect({ ...payload, methods })
       refusals.delete(key)
     } catch (error) {
-      if (isRefusal(error)) {
-        const { onlyKeysTried } = fieldsOf(error)
-        const refused = refusals.getOrInsertComputed(key, () => new Map())
-        refused.set(login, { error, until: onlyKeysTried ? Date.now() + KEYS_PAUSE_MS : Infinity })
-        if (payload.password && !onlyKeysTried) refused.set(payload.password, { error, until: Infinity })
-      }
+      if (isRefusal(error)) noteRefusal(key, login, password, error)
       throw error
     }
+  }
+
+  function noteRefusal(key: string, login: string, password: string, error: unknown) {
+    const refused = refusals.getOrInsertComputed(key, () => new Map())
+    if (refused.get(login)?.error === error) return // somebody else has waited for the same try
+    const { passwordTries = Infinity } = fieldsOf(error) as { passwordTries?: number } // a question needs a person
+    const tries = (refused.get(password)?.tries ?? 0) + passwordTries
+    const refusal = { error, tries, until: Date.now() + (PAUSES_MS[tries] ?? Infinity) }
+    refused.set(login, refusal)
+    if (password && tries > 0) refused.set(password, refusal)
   }
 
   // ---- Eviction ------------------------------------------------------------------------------------------------

@@ -84,6 +84,7 @@ export async function openLink(spec: EndpointSettings, { transport, verifyHost, 
         hostVerifier: checkHostKey,
         authHandler: createOrderedAuthHandler(username, plan, state) as never, // the types know no "stop" answer
       })
+      link.transport.once('data', (greeting) => (state.isOpenSsh = /^SSH-2.0-OpenSSH/m.test(String(greeting))))
       link.transport.on('data', () => (link.heardAt = Date.now()))
       // Of a host that has gone, its jump host tells no more than this, and the library would wait for the rest.
       link.transport.on('end', () => dropLink(link))

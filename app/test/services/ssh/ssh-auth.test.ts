@@ -1,14 +1,14 @@
 import { appendFileSync, copyFileSync, mkdirSync, readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { type AuthContext, type KeyboardAuthContext, Server, type ServerConnectionListener } from 'ssh2'
+import type { AuthContext, KeyboardAuthContext } from 'ssh2'
 import { expect, onTestFinished, test } from 'vitest'
 import { detectAgentSocket, hopSpec, WINDOWS_OPENSSH_AGENT_PIPE } from '../../../src/services/ssh/ssh-auth.ts'
 import { createSshSessionManager, type SshConnectRequest } from '../../../src/services/ssh/ssh-session-manager.ts'
 import { tempDir, tempHome } from '../../fixtures/files/temp-dir.ts'
-import { listen } from '../../fixtures/network/listen.ts'
 import { startAgent } from '../../fixtures/ssh/ssh-agent.ts'
 import { connectTrusting, failureOf, startSshServer, testSsh, writeKeyPair } from '../../fixtures/ssh/ssh-server.ts'
+import { type Rule, startStrictServer } from '../../fixtures/ssh/strict-server.ts'
 
 async function connect(request: SshConnectRequest) {
   const manager = createSshSessionManager()
@@ -69,23 +69,6 @@ testSsh('a server that hangs up after two keys is shown those that are meant for
 
 // ---- Servers with rules of their own ------------------------------------------------------------------------------
 
-type Rule = (context: AuthContext) => void
-
-async function startStrictServer(rule: Rule) {
-  const seen: string[] = []
-  const onConnection: ServerConnectionListener = (client) => {
-    client.on('error', () => {})
-    client.on('authentication', (context) => {
-      seen.push(context.method)
-      rule(context)
-    })
-    client.on('session', (accept) => void accept().on('sftp', (accept) => void accept()))
-  }
-  const server = new Server({ hostKeys: [readFileSync(writeKeyPair(join(tempDir(), 'host')))] }, onConnection)
-  onTestFinished(() => void server.close())
-  return { seen, port: await listen(server) }
-}
-
 const accepts = (context: AuthContext, password = 'pä ss ') =>
   context.method === 'publickey' || (context.method === 'password' && context.password === password)
 
@@ -102,12 +85,6 @@ const asks =
     }
     ask(rounds)
   }
-
-const refusesAnswer: Rule = (context) => {
-  const refuse = () => context.reject(['keyboard-interactive', 'password'])
-  if (context.method !== 'keyboard-interactive') return refuse()
-  ;(context as KeyboardAuthContext).prompt([hidden], 'Login', refuse)
-}
 
 const oneMethod =
   (method: 'password'): Rule =>
@@ -146,12 +123,6 @@ const needsPerson = (...prompts: string[]) => ({ code: 'SSH_NEEDS_INTERACTIVE_PR
 for (const [why, rule, offered, failure] of [
   ['a server that takes passwords never sees the keys', () => oneMethod('password'), ['password'], null],
   ['a hidden question is one for the password', () => asks([hidden]), ['keyboard-interactive'], null],
-  [
-    'a refused answer is not sent again as the password',
-    () => refusesAnswer,
-    ['keyboard-interactive'],
-    { code: 'SSH_LOGIN_REFUSED' },
-  ],
   ['a code needs a person', () => asks([code]), ['keyboard-interactive'], needsPerson('Verification code:')],
   [
     'a hidden code too',
@@ -212,6 +183,22 @@ for (const [why, rule, offered, failure] of [
     else await outcome
     expect(seen).toEqual(['none', ...offered])
   })
+
+test.each([
+  ['OpenSSH_9.6p1', ['keyboard-interactive'], { code: 'SSH_LOGIN_REFUSED' }],
+  ['mod_sftp', ['keyboard-interactive', 'password'], null], // it may have accounts of its own
+])('a refused answer is sent again as the password, but not to OpenSSH: %s', async (ident, offered, failure) => {
+  const rule: Rule = (context) => {
+    const refuse = () => context.reject(['keyboard-interactive', 'password'])
+    if (context.method === 'keyboard-interactive') (context as KeyboardAuthContext).prompt([hidden], 'Login', refuse)
+    else if (accepts(context)) context.accept()
+    else refuse()
+  }
+  const { seen, port } = await startStrictServer(rule, ident)
+  const login = { host: '127.0.0.1', port, username: 'ann', password: 'pä ss ' }
+  expect(await failureOf(connect(login))).toEqual(failure && expect.objectContaining(failure))
+  expect(seen).toEqual(['none', ...offered])
+})
 
 test('what the server wants beside an accepted key is named, unless it was given and refused', async () => {
   const privateKeyPath = writeKeyPair(join(tempDir(), 'key'))

@@ -1,7 +1,6 @@
 import { copyFileSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { codedError } from '../../../src/foundation/base/coded-error.ts'
 import type { SshTarget } from '../../../src/foundation/workspace/target.ts'
 import {
   createSshConnectionPool,
@@ -11,6 +10,7 @@ import type { SshConnectRequest, SshSessionManager } from '../../../src/services
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
 import { addToAgent, startAgent } from '../../fixtures/ssh/ssh-agent.ts'
 import { connectTrusting, failureOf, startSshServer, testSsh, writeKeyPair } from '../../fixtures/ssh/ssh-server.ts'
+import { startStrictServer } from '../../fixtures/ssh/strict-server.ts'
 
 const targetOf = (host: string, remotePath = '/'): SshTarget => ({
   kind: 'ssh',
@@ -171,14 +171,30 @@ testSsh('a connection that breaks is reported with its endpoint', async () => {
   expect(pool.isConnected(target)).toBe(true)
 })
 
-test('a password that was refused after the keys is not sent alone, but by hand', async () => {
-  const { pool, state } = fakePool()
-  const connect = (more: SshConnectRequest) => failureOf(pool.connect(targetOf('a'), { ...wish('a'), ...more }))
-  state.gate = Promise.reject(codedError('SSH_LOGIN_REFUSED', 'wrong'))
-  await Promise.all([failureOf(state.gate), connect({ methods: ['agent', 'password'], unattended: true })])
-  state.gate = Promise.resolve()
-  expect(await connect({ unattended: true })).toMatchObject({ code: 'SSH_LOGIN_REFUSED' })
-  expect(await connect({})).toBeNull()
+test('a refused password is sent by itself once more after a while, alone or after keys; then only by hand', async () => {
+  const { seen, port } = await startStrictServer((context) => context.reject(['publickey', 'password']))
+  const target = { ...targetOf('127.0.0.1'), port }
+  const pool = createSshConnectionPool({ userDataPath: tempDir() })
+  const login = { ...wish('127.0.0.1'), port, unattended: true }
+  const withKey = () => ({
+    methods: ['key', 'password'] as const,
+    privateKeyPath: writeKeyPair(join(tempDir(), 'key')),
+  })
+  const connect = (request: SshConnectRequest) => pool.connect(target, request)
+  await failureOf(connectTrusting(connect, login))
+  const start = Date.now()
+  for (const [minutes, more, offered] of [
+    [19, {}, []],
+    [21, withKey(), ['none', 'publickey', 'password']],
+    [300, {}, []],
+    [300, withKey(), ['none', 'publickey']],
+    [300, { unattended: false }, ['none', 'password']],
+  ] satisfies [number, SshConnectRequest, string[]][]) {
+    seen.length = 0
+    vi.setSystemTime(start + minutes * 60_000)
+    expect(await failureOf(connect({ ...login, ...more }))).toMatchObject({ code: 'SSH_LOGIN_REFUSED' })
+    expect(seen, `after ${minutes} minutes`).toEqual(offered)
+  }
 })
 
 testSsh('a refused login is not sent again by itself, until it has changed or somebody has connected', async () => {
