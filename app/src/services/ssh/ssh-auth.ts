@@ -341,8 +341,11 @@ function createKeyboardInteractivePrompt(password: string, state: AuthState) {
 
 /** Says what an authentication failure is really about. */
 export function withAuthHint(error: Error, state: AuthState, plan: readonly AuthPlanEntry[]): Error {
-  if (!/authentication/i.test(error.message)) return error
   const { lockedKeys, unanswerablePrompts: prompts, missingMethods, agentFailed, passwordTries } = state
+  // Some servers refuse a wrong answer by hanging up.
+  const isAnswered = passwordTries > 0 || prompts.length > 0
+  const isHungUp = isAnswered && /^(SSH_CONNECT_CLOSED|ECONNRESET|EPIPE)$/.test(codeOf(error))
+  if (!isHungUp && !/authentication/i.test(error.message)) return error
   if (prompts.length > 0) {
     return codedError(
       'SSH_NEEDS_INTERACTIVE_PROMPT',

@@ -119,6 +119,11 @@ function passwordThenCode(): Rule {
   }
 }
 
+const hangsUp: Rule = (context, client) => {
+  if (context.method === 'none') context.reject(['password'])
+  else client.end()
+}
+
 const needsPerson = (...prompts: string[]) => ({ code: 'SSH_NEEDS_INTERACTIVE_PROMPT', prompts })
 for (const [why, rule, offered, failure] of [
   ['a server that takes passwords never sees the keys', () => oneMethod('password'), ['password'], null],
@@ -166,6 +171,7 @@ for (const [why, rule, offered, failure] of [
     ['keyboard-interactive', 'password', 'keyboard-interactive'],
     needsPerson('Verification code:'),
   ],
+  ['a server that hangs up has refused the password', () => hangsUp, ['password'], { code: 'SSH_LOGIN_REFUSED' }],
   ['a key and then a password', keyThenPassword, ['publickey', 'publickey', 'password'], null],
 ] as const)
   test(`offering methods: ${why}`, async () => {
