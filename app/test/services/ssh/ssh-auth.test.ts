@@ -112,8 +112,8 @@ const hiddenCode = { prompt: "One-time password (OATH) for `ann': ", echo: false
 /** As some bastions want it. */
 function passwordThenCode(): Rule {
   let passwordDone = false
-  return (context) => {
-    if (passwordDone) return asks([code])(context)
+  return (context, client) => {
+    if (passwordDone) return asks([code])(context, client)
     passwordDone = context.method === 'password' && accepts(context)
     context.reject(['keyboard-interactive', ...(passwordDone ? [] : ['password' as const])], passwordDone)
   }
