@@ -71,21 +71,22 @@ test('enlarged text, a page on its side and a stamp across it are read word by w
 
 /** As some programs write it: the font's size is below 0, and the matrix turns the letters up again. The value comes last. */
 const form = `%PDF-1.4
-1 0 obj <</Type /Catalog /Pages 2 0 R>> endobj
+1 0 obj <</Type /Catalog /Pages 2 0 R /AcroForm <</Fields [6 0 R 8 0 R]>>>> endobj
 2 0 obj <</Type /Pages /Kids [3 0 R] /Count 1 /MediaBox [0 0 500 200] /Resources <</Font <</F 4 0 R>>>>>> endobj
-3 0 obj <</Type /Page /Parent 2 0 R /Contents 5 0 R /Annots [6 0 R]>> endobj
+3 0 obj <</Type /Page /Parent 2 0 R /Contents 5 0 R /Annots [6 0 R 8 0 R]>> endobj
 4 0 obj <</Type /Font /Subtype /Type1 /BaseFont /Helvetica>> endobj
 5 0 obj <</Length 194>> stream
 BT /F -12 Tf -1 0 0 -1 20 150 Tm (Whoever travels for the company fills in this form) Tj 0 20 Td (Amount) Tj
 0 20 Td (Hand it in before the month has ended, or wait for the next one to end) Tj ET
 endstream endobj
 6 0 obj <</Type /Annot /Subtype /Widget /FT /Tx /T (a) /V (880) /F 4 /Rect [100 130 200 150] /AP <</N 7 0 R>>>> endobj
-7 0 obj <</Type /XObject /Subtype /Form /BBox [0 0 100 20] /Resources <</Font <</F 4 0 R>>>> /Length 32>> stream
-BT /F 12 Tf 0 1 Td (880) Tj ET  
+7 0 obj <</Type /XObject /Subtype /Form /BBox [0 0 100 20] /Resources <</Font <</F 4 0 R>>>> /Length 33>> stream
+BT /F 12 Tf 0 1 Td (880.00) Tj ET
 endstream endobj
+8 0 obj <</Type /Annot /Subtype /Widget /FT /Tx /T (b) /V <FEFF5F204E09> /F 4 /Rect [250 130 350 150]>> endobj
 trailer <</Root 1 0 R>>`
 
-test('the values of a form stand beside their labels, and columns apart', () => {
+test('the values of a form stand beside their labels, drawn or only stored, and columns apart', () => {
   const slip = ['姓名', '张三', '基本工资', '12,000.00', '实发工资', '9,880.50']
   const place = (text: string, at: number) =>
     `<div style="position: absolute; top: ${(at >> 1) * 20 + 8}px; left: ${(at % 2) * 140 + 30}px">${text}</div>`
@@ -111,7 +112,7 @@ test('the values of a form stand beside their labels, and columns apart', () => 
     office('all.pdf', ...['form.pdf', 'slip.html', 'cv.html', 'news.html'].flatMap((name) => ['--input', name])),
   ).toContain('已写入')
   const [, filledIn, slipRead, cv, ...news] = office('--input', 'all.pdf').split(/--- 第 \d+ 页\n/)
-  expect(filledIn).toMatch(/this form\nAmount +880\nHand it in/)
+  expect(filledIn).toMatch(/this form\nAmount +880\.00 +张三\nHand it in/)
   expect(slipRead).toMatch(/员 +姓名 +张三 +甲组\n基本工资 +12,000.00\n实发工资 +9,880.50/)
   expect(cv).toContain('Phone 123\nPython\nSQL\nRunning\nChess\nPoems')
   expect(news.join('')).toContain('led a team of four')
