@@ -19,12 +19,29 @@ const PLACEHOLDER = /^<(?!(?:br|hr|img|input|li|p)\b)([a-z][\w-]*)\b[^>]*>(?![\s
 const FORMULA_BLOCK = /^ {0,3}(\$\$[^$]+\$\$|\\\[.+?\\\])[ \t]*(?:\n|$)/s
 const SENTENCE_SIGN = /[\u3000-\u303f\uff01-\uff5e“”‘’—…]/
 
+/** What a row has more than its heading would be left out, such as the end of $|x-2|<3$. */
+function refuseLostCells({ raw, header }: Tokens.Table) {
+  const cellsOf = (row: string) => row.replace(/^\s*\|/, '').split(/(?<!\\)\|/)
+  const rows = raw.split('\n').slice(2)
+  const wrong = rows.find((row) =>
+    cellsOf(row)
+      .slice(header.length)
+      .some((cell) => cell.trim()),
+  )
+  if (wrong) refuse(`表格的这一行比表头多出几格：${wrong.trim()}。格子里的 | 要写成 \\|，公式和代码里的也是`)
+}
+
 marked.use({
   breaks: true, // who writes an address or a list of names in lines means lines
   tokenizer: {
     del: () => undefined, // 3~5天，7~10天
     emStrong: (text, _, before) => (PRODUCT.test(before + text) ? undefined : false),
     html: (text) => (PLACEHOLDER.test(text) ? undefined : false),
+    table(text) {
+      const table = Tokenizer.prototype.table.call(this, text)
+      if (table) refuseLostCells(table)
+      return table
+    },
     tag: (text) => (PLACEHOLDER.test(text) ? undefined : false),
     url(text) {
       return Tokenizer.prototype.url.call(this, text.split(SENTENCE_SIGN)[0]!)

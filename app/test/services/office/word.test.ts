@@ -121,6 +121,7 @@ ${ordinary.join('\n\n')}
 `
   const { folder, office } = startOffice({
     'a.md': source,
+    'lost.md': '| 题 | 答 |\n|---|---|\n| 1 | $|x-2|<3$ |',
     'a.json': `{"track": "李", "changes": [
       {"delete": "计算"},
       {"row": "$100", "insert": ["甲"]},
@@ -148,6 +149,7 @@ ${ordinary.join('\n\n')}
   expect(office('--input', 'a.pptx')).toContain('计算 1 1/2+x²，√(a+b)')
   office('a.pdf', '--input', 'a.md')
   expect(office('--input', 'a.pdf')).not.toMatch(/frac|sqrt/)
+  expect(office('lost.docx', '--input', 'lost.md')).toContain('比表头多出几格：| 1 | $|x-2|<3$ |')
 })
 
 /** As lawyers send them: numbered by Word, cut into runs, with a tracked change, a comment and a text box. */
