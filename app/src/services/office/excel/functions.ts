@@ -29,11 +29,12 @@ export const failure = (code: string): Value => ({ kind: ERROR, code })
 
 const isCounted = (cell: Value, name?: string) => (cell.counts ? cell.counts(name) : cell.kind === NUMBER)
 
-const cellsIn = (value: Value): Value[] => value.rows?.flat() ?? [value]
+const rowsIn = (value: Value): Value[][] => value.rows ?? [[value]]
+const cellsIn = (value: Value): Value[] => rowsIn(value).flat()
 
 /** Once, or for each cell of the ranges among the arguments. A single row or column goes with all of the others. */
 function forEachCell(args: Value[], calculate: (args: Value[]) => Value): Value {
-  const tables = args.map((arg) => arg.rows ?? [[arg]])
+  const tables = args.map(rowsIn)
   const height = Math.max(...tables.map((rows) => rows.length))
   const width = Math.max(...tables.map(([row]) => row!.length))
   const cellAt = (rows: Value[][], row: number, column: number) =>
@@ -120,15 +121,19 @@ function summaryOf(name: string, cells: Value[]): Value {
   )
 }
 
-/** `conditions` are ranges, each followed by its criterion. */
+/** `conditions` are ranges, each followed by its criterion. Cells belong together by their row and column. */
 function summarize(name: string, target: Value, conditions: Value[]): Value {
-  const cells = cellsIn(target)
-  const ranges = conditions.filter((_, at) => at % 2 === 0).map(cellsIn)
+  const cellsBeside = (range: Value) =>
+    rowsIn(conditions[0]!).flatMap((row, down) =>
+      row.map((_, across) => rowsIn(range)[down]?.[across] ?? wrapped(null)),
+    )
+  const cells = cellsBeside(target)
+  const ranges = conditions.filter((_, at) => at % 2 === 0).map(cellsBeside)
   return forEachCell(
     conditions.filter((_, at) => at % 2),
     (criteria) => {
       const tests = criteria.map(testOf)
-      const found = cells.filter((_, at) => tests.every((test, index) => test(ranges[index]![at] ?? wrapped(null))))
+      const found = cells.filter((_, at) => tests.every((test, index) => test(ranges[index]![at]!)))
       return name === 'COUNT' ? wrapped(found.length) : summaryOf(name, found)
     },
   )
