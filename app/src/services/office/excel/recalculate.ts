@@ -77,6 +77,12 @@ const DEFINED_NAME = /<(?:\w+:)?definedName\b[^>]* name="([^"]+)"[^>]*>([^<]*)<\
  */
 function calculable(parts: Parts, sheets: Map<string, string>): Parts {
   const needed = new Map([...parts].filter(([name]) => !UNNEEDED.test(name)))
+  // The engine knows a table by its name, and formulas by the one that is shown. Some programs write only this.
+  for (const name of needed.keys())
+    if (name.includes('/tables/')) {
+      const xml = partText(parts, name).replace(/(<(?:\w+:)?table\b[^>]*?) name="[^"]*"/, '$1')
+      setPartText(needed, name, xml.replace(' displayName=', ' name='))
+    }
   const book = mainPartOf(parts)
   const names = new Set<string>()
   const ownNames = partText(parts, book).replace(DEFINED_NAME, (whole, name: string, formula: string) => {
