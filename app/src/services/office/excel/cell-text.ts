@@ -64,7 +64,11 @@ export const isIdentifier = (text: string) =>
   /^'\d+$|^0\d+$/.test(text) || (/^\d+$/.test(text) && text.length > MAX_PLAIN_DIGITS)
 
 export function readCellText(written: string): CellValue {
-  const text = written.trim().replace(/^\(([¥￥$].+)\)$/, '-$1') // accountants put what is below zero in brackets
+  // What is below zero may have its sign behind that of the currency, or stand in brackets: $(89.50), ($89.50).
+  const text = written
+    .trim()
+    .replace(/^([¥￥$])([-(])/, '$2$1')
+    .replace(/^\(([¥￥$].+)\)$/, '-$1')
   const date = dateOf(text) ?? timeOf(text)
   if (date) return date
   const [, sign, currency, whole = '', fraction = '', percent] = NUMBER.exec(text) ?? []
