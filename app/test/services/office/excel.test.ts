@@ -65,7 +65,7 @@ test('amounts are added up however they were written, and numbers of invoices ke
       columns: ['Item', money, { header: 'USD', total: 'sum' }, 'Invoice', { header: 'Hours', total: 'sum' }, formulas],
       rows: [
         ['(1)', 100, '$1,200.00', '00012345', '08:30'],
-        ['b', '880', '($200.00)', '26312000000012345678', '17:45'],
+        ['b', '880', '$(200.00)', '26312000000012345678', '17:45'],
         ['c', '-', '待定', '12345678', '', 0],
       ],
     }),
@@ -84,7 +84,7 @@ test('amounts are added up however they were written, and numbers of invoices ke
 test('formulas and formats show what Excel shows', () => {
   const results = {
     '=SUMIFS(C2:C4,A2:A4,">=2026-02-01")': '20',
-    '=SUMIF(B2:B4,B2,C2:C4)': '17',
+    '=SUMIF(B2:D4,B2,C2:C4)': '17',
     '=COUNTIF(B2:B4,"*公司")': '1',
     '=COUNTIF(B2:B4,"<>")': '3',
     '=SUMPRODUCT((MONTH(A2:A4)=2)*C2:C4)': '8',
@@ -293,6 +293,26 @@ test('a change touches its cells and what is calculated from them', () => {
     'xl/worksheets/sheet1.xml',
   ])
   expect(after.has('xl/calcChain.xml')).toBe(false)
+})
+
+test('digits in quotes stay text among phones that are text in a number format, and count in a sum', () => {
+  const { office, folder } = startOffice({
+    'a.json':
+      '{"rows": [["电话", "元"], ["13912345678", 100, "=ISTEXT(A2)"], ["=SUBTOTAL(103,A2:A2)", "=SUM(B2:B2)"]]}',
+    'b.json': '{"A2": "13666667777", "B2": "880", "3": [["13700002222", "20", "=ISTEXT(A{row})"]]}',
+  })
+  office('a.xlsx', '--input', 'a.json')
+  const parts = partsOf(join(folder, 'a.xlsx'))
+  const styles = partText(parts, 'xl/styles.xml')
+  setPartText(parts, 'xl/styles.xml', styles.replaceAll('numFmtId="49"', 'numFmtId="1"'))
+  writeFileSync(join(folder, 'a.xlsx'), packParts(parts))
+  office('b.xlsx', '--input', 'a.xlsx', '--input', 'b.json')
+  expect(office('--input', 'b.xlsx').match(/^\| \d.*/gm)).toEqual([
+    '| 1 | 电话 | 元 |  |',
+    '| 2 | 13666667777 | 880 | TRUE |',
+    '| 3 | 13700002222 | 20 | TRUE |',
+    '| 4 | 2 | 900 |  |',
+  ])
 })
 
 test('a change leaves the texts, sheets and headings in formulas that were filled down and across', () => {

@@ -49,7 +49,6 @@ function changeSheet(xml: string, sheet: string, changes: Change[], styles: Cell
   checkMerged(xml, sheet, changes)
   const cells = new Map(cellsIn(xml).map((cell) => [cell.address, cell]))
   if (cells.has('')) refuse('这个文件的单元格没有地址，改不了。请用户用 Excel 或 WPS 打开后另存一份')
-  const looks = new Map([...cells].map(([address, { style }]) => [address, style]))
   const [, prefix = ''] = /<((?:\w+:)?)sheetData\b/.exec(xml) ?? []
   const isSummed = summedBy([
     ...[...cells.values()].map((cell) => formulaIn(cell) ?? ''),
@@ -58,14 +57,18 @@ function changeSheet(xml: string, sheet: string, changes: Change[], styles: Cell
   const written = changes.map(({ address, value: given, like }) => {
     const { r: row, c: column } = utils.decode_cell(address)
     const above = utils.encode_cell({ r: Math.max(0, row - 1), c: column })
-    const look = (like ? cells.get(like.toUpperCase())?.style : looks.get(address)) ?? looks.get(above) ?? '0'
-    const entered = styles.isNumber(look) || isSummed(utils.encode_col(column), row + 1) ? amountIn(given) : given
+    const models = [like?.toUpperCase(), address, above].flatMap((model) => cells.get(model ?? '') ?? [])
+    const look = models[0]?.style ?? '0'
+    const known = models.find(({ style, content }) => content && styles.isNumber(style))
+    const isNumber = styles.isNumber(look) && !/\st="(s|inlineStr)"/.test(known?.attributes ?? '') // a phone may be a text there
+    const entered = isNumber || isSummed(utils.encode_col(column), row + 1) ? amountIn(given) : given
     const { value, formula, format = '' } = readEntry(entered, styles.isText(look), `${sheet}!${address}`)
     const style = styles.withFormat(look, format)
-    looks.set(address, style)
     const stored = typeof value === 'number' && value >= 1 && SSF.is_date(format) ? value - firstDay : value
     const content = formula && `<${prefix}f>${xmlEncode(formula)}</${prefix}f>`
-    return [address, cellXml(prefix, ` r="${address}" s="${style}"`, stored, content)] as const
+    const cell = cellXml(prefix, ` r="${address}" s="${style}"`, stored, content)
+    cells.set(address, cellsIn(cell)[0]!)
+    return [address, cell] as const
   })
   return putCells(xml, new Map(written))
 }

@@ -33,7 +33,8 @@ export const moveFormula = (formula: string, down: number, across: number): stri
       : whole,
   )
 
-const SUM = /\b(?:SUM|AVERAGE|MAX|MIN|SUBTOTAL)\((?:\d+,)?\$?([A-Z]+)\$?(\d+):\$?\1\$?(\d+)\)/i
+/** `SUBTOTAL(103,…)` counts texts as well. */
+const SUM = /\b(?:SUM|AVERAGE|MAX|MIN|SUBTOTAL)\((?!(?:10)?3,)(?:\d+,)?\$?([A-Z]+)\$?(\d+):\$?\1\$?(\d+)\)/i
 
 /** Tells of each cell in a sheet whether these formulas add it up with others of its column. */
 export function summedBy(formulas: string[]): (column: string, row: number) => boolean {
