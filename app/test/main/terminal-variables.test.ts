@@ -1,11 +1,13 @@
 // What a program that a menu has started learns of the user's terminals, from the real shells.
 import { chmodSync, existsSync } from 'node:fs'
+import { createServer } from 'node:net'
 import { delimiter, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { proxyFor } from '../../src/foundation/net/proxy.ts'
 import { takeTerminalVariables } from '../../src/main/terminal-variables.ts'
 import { tempHome } from '../fixtures/files/temp-dir.ts'
 import { writeFiles } from '../fixtures/files/write-files.ts'
+import { listen } from '../fixtures/network/listen.ts'
 
 const ADDED = '/home/ann/.nvm/versions/node/v24.1.0/bin'
 /** As Ubuntu's: all that follows is for interactive shells. */
@@ -32,7 +34,9 @@ for (const [shell, startFiles, added] of [
     )
   })
 
-test('a terminal’s proxy is used where neither the program’s own environment nor the desktop names one', async () => {
+test('a terminal’s proxy is used while it is on, where neither the own environment nor the desktop names one', async () => {
+  const proxy = createServer()
+  const port = await listen(proxy)
   const home = tempHome()
   const setDesktop = (mode: string) =>
     writeFiles(home, {
@@ -43,7 +47,7 @@ test('a terminal’s proxy is used where neither the program’s own environment
     })
   writeFiles(home, {
     '.profile': '. ~/.bashrc',
-    '.bashrc': `${BASHRC}export http_proxy=http://terminal.corp PATH=~:$PATH`,
+    '.bashrc': `${BASHRC}export http_proxy=http://127.0.0.1:${port} PATH=~:$PATH`,
   })
   setDesktop('manual')
   chmodSync(join(home, 'gsettings'), 0o755)
@@ -64,5 +68,10 @@ test('a terminal’s proxy is used where neither the program’s own environment
   const later = process.uptime() + 6
   const clock = vi.spyOn(process, 'uptime').mockReturnValue(later)
   onTestFinished(() => clock.mockRestore())
-  expect(await used()).toBe('http://terminal.corp/')
+  expect(await used()).toBe(`http://127.0.0.1:${port}/`)
+  await new Promise((resolve) => proxy.close(resolve))
+  expect(await used()).toBeUndefined()
+  await new Promise<void>((resolve) => proxy.listen(port, '127.0.0.1', resolve))
+  onTestFinished(() => void proxy.close())
+  expect(await used()).toBe(`http://127.0.0.1:${port}/`)
 })

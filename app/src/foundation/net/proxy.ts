@@ -1,11 +1,16 @@
 // The user's proxy for an address: the environment's, else the one set by hand in the settings of GNOME or Windows, else
-// that of his terminals.
-import { BlockList, isIP } from 'node:net'
+// that of his terminals, while it takes connections.
+import { BlockList, connect, isIP } from 'node:net'
 import { win32 } from 'node:path'
+import { startTimeLimit } from '../base/time-limit.ts'
 
 /** Many switch theirs on and off while the program runs. */
 const SETTING_TRUSTED_S = 5
 const READ_LIMIT_MS = 3000
+/** Long enough for a first packet that was lost. */
+const CONNECT_LIMIT_MS = 2000
+/** After a silence: the proxy mostly belongs to another network, and every call would wait for it. */
+const NEXT_CONNECT_LIMIT_MS = 200
 
 /** To the proxy these would be other machines. So would a name without a dot. */
 const LOCAL = [
@@ -19,6 +24,8 @@ interface ProxySetting {
   https?: string | undefined
   /** Asked without it: names, with all below them, patterns with `*`, and ranges. */
   direct: string[]
+  /** A line in `~/.bashrc` stays while its proxy is switched off, or left behind in the office. */
+  mayBeGone?: boolean
 }
 
 export function fromEnvironment(): ProxySetting | undefined {
@@ -81,7 +88,7 @@ async function currentSetting(): Promise<ProxySetting> {
   if (!fromDesktop || now - fromDesktop.readAt > SETTING_TRUSTED_S)
     fromDesktop = { setting: process.platform === 'win32' ? fromWindows() : fromGnome(), readAt: now }
   const inDesktop = await fromDesktop.setting
-  return inDesktop.http || inDesktop.https ? inDesktop : (inEnvironment ?? inDesktop)
+  return inDesktop.http || inDesktop.https ? inDesktop : { ...(inEnvironment ?? inDesktop), mayBeGone: true }
 }
 
 function isInRange(host: string, range: string): boolean {
@@ -114,6 +121,29 @@ function encoded(address: string): string {
   }
 }
 
+let wasSilent = false
+
+function takesConnection({ hostname, port, protocol }: URL): Promise<boolean> {
+  const { promise, resolve } = Promise.withResolvers<boolean>()
+  const socket = connect(Number(port) || (protocol === 'https:' ? 443 : 80), hostname.replace(/[[\]]/g, ''))
+  if (wasSilent) startTimeLimit(NEXT_CONNECT_LIMIT_MS, () => resolve(false))
+  const limit = startTimeLimit(CONNECT_LIMIT_MS, () => {
+    wasSilent = true
+    socket.destroy()
+  })
+  socket.on('connect', () => {
+    wasSilent = false // for the next call, if this one didn't wait
+    resolve(true)
+    socket.destroy()
+  })
+  socket.on('error', () => {}) // it closes
+  socket.on('close', () => {
+    limit.end()
+    resolve(false)
+  })
+  return promise
+}
+
 export const isSecure = ({ protocol }: URL) => protocol === 'https:' || protocol === 'wss:'
 
 /** As a URL. Undefined: the address is asked directly. */
@@ -124,5 +154,6 @@ export async function proxyFor(address: URL): Promise<string | undefined> {
   const [proxy, ownPort] = isSecure(address) ? [setting.https, '443'] : [setting.http, '80']
   if (!proxy || isAmong(host, address.port || ownPort, setting.direct)) return undefined
   const url = URL.parse(encoded(proxy.includes('://') ? proxy : `http://${proxy}`))
-  return url && /^https?:$/.test(url.protocol) ? url.href : undefined // it may speak SOCKS
+  if (!url || !/^https?:$/.test(url.protocol)) return undefined // it may speak SOCKS
+  return setting.mayBeGone && !(await takesConnection(url)) ? undefined : url.href
 }
