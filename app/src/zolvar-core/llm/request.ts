@@ -18,6 +18,8 @@ import { createAnswerReader, type ModelAnswer, type OnPiece } from './stream.ts'
 const CALL_TIMEOUT_MS = 600_000
 // The system tries for more than two minutes where a network drops the packets.
 const CONNECT_TIMEOUT_MS = 15_000
+// While a model thinks, only this tells that the network has gone.
+const KEEP_ALIVE_DELAY_MS = 2000
 // Of a run. A model that is caught in a loop writes for ever.
 const LONGEST_ANSWER_MS = 2 * 60 * 60_000
 // How long a finished answer waits for its end mark and usage, and a read one for the end of its connection.
@@ -138,6 +140,8 @@ export function post<T>(call: HttpCall, reader: ResponseReader<T>): Promise<T> {
       clearTimeout(connectTimer)
     }
     sent.on('socket', (socket) => {
+      // The agent's own never starts behind a proxy, and with its delay Node.js takes this one for set.
+      socket.setKeepAlive(true, KEEP_ALIVE_DELAY_MS)
       if (!socket.connecting) onConnected()
       else socket.once(isSecure(target) ? 'secureConnect' : 'connect', onConnected)
     })

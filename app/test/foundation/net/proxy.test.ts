@@ -1,4 +1,4 @@
-import { chmodSync, writeFileSync } from 'node:fs'
+import { chmodSync, readFileSync, writeFileSync } from 'node:fs'
 import http from 'node:http'
 import { delimiter, join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
@@ -9,6 +9,7 @@ import { askModel } from '../../../src/zolvar-core/llm/request.ts'
 import { startModelService } from '../../fixtures/agent/model-service.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
 import { listen } from '../../fixtures/network/listen.ts'
+import { waitFor } from '../../fixtures/waiting.ts'
 
 beforeEach(() => {
   for (const name of ['http_proxy', 'https_proxy', 'no_proxy']) {
@@ -44,8 +45,8 @@ test.each([
 })
 
 /** Answers as a model also what it is asked for as a proxy: then the path is a whole address. */
-async function startProxy() {
-  const proxy = await startModelService(() => ({ text: 'OK' }))
+async function startProxy(holdStart?: Promise<unknown>) {
+  const proxy = await startModelService(() => ({ text: 'OK', holdStart }))
   onTestFinished(proxy.close)
   return { asked: () => proxy.requests.map(({ path }) => path), port: new URL(proxy.baseUrl).port, ...proxy }
 }
@@ -96,6 +97,22 @@ test('a model is asked through the proxy that the desktop names at the time', as
   clock.mockReturnValue(process.uptime() + 6)
   expect(await proxyFor(new URL(url))).toBeUndefined()
 })
+
+test.skipIf(process.platform !== 'linux')(
+  'while a model thinks, the system watches the line to the proxy',
+  async () => {
+    const thought = Promise.withResolvers<void>()
+    const proxy = await startProxy(thought.promise)
+    vi.stubEnv('http_proxy', `http://127.0.0.1:${proxy.port}`)
+    const answer = ask('http://model.example/v1/chat/completions')
+    const port = Number(proxy.port).toString(16).toUpperCase().padStart(4, '0')
+    const timer = () =>
+      new RegExp(`: \\S+ \\S+:${port} 01 \\S+ (\\d+):`).exec(readFileSync('/proc/net/tcp', 'utf8'))?.[1]
+    await waitFor(() => expect(timer(), 'a keep-alive').toBe('02'))
+    thought.resolve()
+    expect(await answer).toMatchObject({ content: 'OK' })
+  },
+)
 
 test.each(['50%off', '50%25off', '5%30%off'])('a proxy is told the password of its address: %s', async (written) => {
   const proxy = await startProxy()
