@@ -164,15 +164,19 @@ const expenses = `部门,摘要,日期,金额
 合计,,,7299.3`
 
 test.for([
-  ["=SUMIFS(D2:D7,A2:A7,'<>*计')", '→ 7,299.3（2 个数）\n  不是数，没有算：D3 120元、D6 #N/A'],
-  ['=SUM(D:D)', '算进去的有合计行：D4 小计、D7 合计'],
-  ["=SUMPRODUCT((A2:A7='技术')*D2:D7)", '算不出 #VALUE!。这些不是数，SUM 和 SUMIFS 才会跳过：D3 120元、D6 #N/A'],
-  ["=SUMIFS(D:D,C:C,'2026-02*')", '→ 5,999.2（1 个数）\n  不是数，没有算：D3 120元'],
+  [
+    "=SUMIFS(D2:D7,A2:A7,'<>*计')",
+    '→ 7,299.3（2 个数：D2 1,300.10 … D5 ¥5999.2）\n  不是数，没有算：D3 120元、D6 #N/A',
+  ],
+  ['=SUM(D:D)', '不是数，没有算：D3 120元、D6 #N/A、D1 金额\n  算进去的有合计行：D4 小计、D7 合计'],
+  ["=SUMPRODUCT((A2:A7='技术')*D2:D7)", '算不出：#VALUE!，只有 SUM、SUMIFS 等会跳过 D3 120元、D6 #N/A'],
+  ["=SUMIFS(D2:D7,B2:B6,'差旅')", '几个区域不一样大'],
+  ["=SUMIFS(D:D,C:C,'2026-02*')", '→ 5,999.2（1 个数）\n  不是数，没有算：D3 120元\n  条件格空着，那几行没有算：C4'],
   ["=SUMPRODUCT((C2:C7>='2026-02-01')*(LEFT(C2:C7,7)<>'2026-03'))", '→ 2'],
-  ['=MAX(C2:C6)', '→ 2026-03-01（4 个数）'],
-  ['=D5-D2-4699.1', '→ 0'],
-  ['=COUNTIF(A:A,技术)', "文字要加单引号：'技术'"],
-  ["=SUM('1月'!D2)", '没有工作表「1月」。有：a'],
+  ['=MAX(C2:C6)', '→ 2026-03-01（4 个数'],
+  ['=D7-D5-D2', '→ 0'],
+  ['=COUNTIF(A:A,技术)', '技术 不是地址'],
+  ["=SUM('1月'!D2,'2月'!D2)", '没有工作表「1月」。有：a'],
 ] as const)('%s is calculated over what a table shows', ([formula, answer]) => {
   const { office } = startOffice({ 'a.csv': expenses })
   expect(office('--input', 'a.csv', '--calc', formula)).toContain(answer)
@@ -200,10 +204,10 @@ test('a merged label belongs to all of its rows and a merged amount counts once,
   setPartText(parts, sheet, partText(parts, sheet).replace('</sheetData>', `</sheetData>${merged}`))
   writeFileSync(join(folder, 'a.xlsx'), packParts(parts))
   const text = office('--input', 'a.xlsx', '--calc', "=SUMIFS(B:B,A:A,'华东')", '--calc', "=SUM('1月'!B1:B4)")
-  expect(text).toBe(`1月：=SUMIFS(B:B,A:A,'华东') → 30（2 个数）
+  expect(text).toBe(`1月：=SUMIFS(B:B,A:A,'华东') → 30（2 个数：1月!B1 10 … 1月!B2 20）
   合并的单元格，数只算在第一格：1月!B3 5
 2月：=SUMIFS(B:B,A:A,'华东') → 7（1 个数）
-=SUM('1月'!B1:B4) → 35（3 个数）
+=SUM('1月'!B1:B4) → 35（3 个数：1月!B1 10 … 1月!B3 5）
   合并的单元格，数只算在第一格：1月!B3 5`)
 })
 

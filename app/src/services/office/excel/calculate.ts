@@ -1,7 +1,7 @@
 // What formulas come to over the tables of a file, which stays as it is. Whatever they pass over is named.
 import { Workbook } from '@cj-tech-master/excelts'
 import { calculateFormulas } from '@cj-tech-master/excelts/formula'
-import { type CellObject, SSF, utils, type WorkBook } from '@e965/xlsx'
+import { SSF, utils, type WorkBook } from '@e965/xlsx'
 import { oneLine, textOf } from '../../../foundation/base/unknown-value.ts'
 import { type Input, type Options, refuse } from '../format.ts'
 import { displayNumber, readCellText } from './cell-text.ts'
@@ -15,8 +15,9 @@ interface Cell extends Value {
   /** As the table shows it. */
   text: string
   format: string
-  place: string
-  row: (CellObject | undefined)[]
+  place: () => string
+  /** The text by which its row calls itself a total, or the formula that adds up its column. */
+  total: () => string
   /** It has the text and the place of the first cell that it is merged with. */
   isRepeated?: boolean
 }
@@ -25,41 +26,47 @@ const EMPTY = wrapped(null)
 /** Others would take a date for an amount. */
 const OF_DATES = /^(MAX|MIN|LARGE|SMALL|MEDIAN|COUNT)$/
 
+const isSumOf = (formula = '', column: string) =>
+  /^SU(M|BTOTAL)/.test(formula) && new RegExp(`\\b${column}\\d+:${column}\\d`).test(formula.replaceAll('$', ''))
+
 /** Answers with the cells of a range, and remembers which of them a calculation takes for numbers, and which not. */
 function openCells({ Sheets, SheetNames }: WorkBook) {
-  const counted = new Map<string, Cell>()
-  const left = new Map<string, Cell>()
+  const counted = new Set<Cell>()
+  const passedOver = new Set<Cell>()
+  const known = new Map(SheetNames.map((name) => [name, [] as Value[][]]))
 
-  function cellAt(sheet: string, r: number, c: number): Value {
+  function readCell(sheet: string, r: number, c: number): Value {
     const { '!data': data, '!merges': merges = [] } = Sheets[sheet]!
     const range = merges.find(({ s, e }) => r >= s.r && r <= e.r && c >= s.c && c <= e.c)
     if (range && (range.s.r !== r || range.s.c !== c)) return repeat(cellAt(sheet, range.s.r, range.s.c) as Cell)
     const written = data?.[r]?.[c]
     const text = written ? oneLine(shown(written)) : ''
-    if (!written || !text) return EMPTY
     const { value, format = '' } =
-      written.t === 's' ? readCellText(text) : { value: written.v as number, format: textOf(written.z) }
+      written && written.t !== 's' ? { value: written.v as number, format: textOf(written.z) } : readCellText(text)
     const isDate = Number(value) >= 366 && SSF.is_date(format) // and no length of time
     const cell: Cell = {
-      ...(written.t === 'e' || text === NO_RESULT ? failure(text) : wrapped(value)),
+      ...(written?.t === 'e' || text === NO_RESULT ? failure(text) : wrapped(text ? value : null)),
       text,
       format,
-      place: (SheetNames.length > 1 ? `${sheet}!` : '') + utils.encode_cell({ r, c }),
-      row: data![r]!,
+      place: () => (SheetNames.length > 1 ? `${sheet}!` : '') + utils.encode_cell({ r, c }),
+      total: () => totalLabelIn(data?.[r] ?? []) || (isSumOf(written?.f, utils.encode_col(c)) ? `=${written!.f}` : ''),
       counts(name) {
-        const isNumber = typeof cell.value === 'number' && (!isDate || !name || OF_DATES.test(name))
-        if (!isNumber) left.set(cell.place, cell)
-        else if (name) counted.set(cell.place, cell)
+        const isNumber =
+          typeof cell.value === 'number' && (name === 'DATE' ? isDate : !isDate || !name || OF_DATES.test(name))
+        if (isNumber && name && name !== 'DATE') counted.add(cell)
+        if (!isNumber && (text || !name)) passedOver.add(cell)
         return isNumber
       },
     }
     return cell
   }
 
+  const cellAt = (sheet: string, r: number, c: number) => ((known.get(sheet)![r] ??= [])[c] ??= readCell(sheet, r, c))
+
   /** A label or a date belongs to all cells that are merged, and an amount to the first. */
   function repeat(cell: Cell): Value {
     const isAmount = typeof cell.value === 'number' && !SSF.is_date(cell.format)
-    const counts = (name?: string) => !name && !isAmount && typeof cell.value === 'number'
+    const counts = (name?: string) => !isAmount && (name === 'DATE' || !name) && typeof cell.value === 'number'
     return cell.text ? ({ ...cell, ...(isAmount && EMPTY), counts, isRepeated: true } as Cell) : EMPTY
   }
 
@@ -78,8 +85,10 @@ function openCells({ Sheets, SheetNames }: WorkBook) {
     return height * width === 1 ? rows[0]![0]! : { kind: 5, rows, height, width }
   }
 
-  return { cellsOf, counted, left }
+  return { cellsOf, counted, passedOver }
 }
+
+type Cells = ReturnType<typeof openCells>
 
 const cellsIn = (value: Value) => (value.rows?.flat() ?? [value]) as Cell[]
 
@@ -93,6 +102,8 @@ const given = (names: string, change: (cell: Value, name: string) => Value) =>
     return [name, (args) => invoke(args.map((arg) => mapCells(arg, (cell) => change(cell, name))))]
   })
 
+const UNEVEN = '几个区域不一样大'
+
 const OWN_FUNCTIONS: [string, Invoke][] = [
   // The engine passes over texts in silence, or takes them for 0.
   ...given('COUNT SUMPRODUCT SUBTOTAL AGGREGATE MEDIAN LARGE SMALL STDEV', (cell, name) =>
@@ -102,6 +113,15 @@ const OWN_FUNCTIONS: [string, Invoke][] = [
     cell.text === undefined ? cell : wrapped(cell.text),
   ),
   ...given('COUNTA', (cell) => ((cell as Cell).isRepeated ? EMPTY : cell)),
+  ...'SUMIF AVERAGEIF COUNTIFS SUMIFS AVERAGEIFS MAXIFS MINIFS'.split(' ').map((name): [string, Invoke] => [
+    name,
+    (args) => {
+      const everyOther = /^(?!COUNT).*S$/.test(name) ? 1 : 0
+      const ranges = args.filter((_, at) => at === 0 || at % 2 === everyOther)
+      const isEven = ranges.every(({ height, width }) => height === ranges[0]!.height && width === ranges[0]!.width)
+      return isEven ? (FUNCTIONS.get(name)!.invoke as Invoke)(args) : failure(UNEVEN)
+    },
+  ]),
   [
     'COMPARED',
     ([cells, criterion]) => {
@@ -112,7 +132,7 @@ const OWN_FUNCTIONS: [string, Invoke][] = [
 ]
 
 /** Shells leave single quotes alone. Only before `!` they hold the name of a sheet. */
-const SINGLE_QUOTED = /"[^"]*"|'((?:[^']|'')*)'(?!!)/g
+const SINGLE_QUOTED = /"[^"]*"|'(?:[^']|'')*'!|'((?:[^']|'')*)'/g
 const withDoubleQuotes = (formula: string) =>
   formula.replace(SINGLE_QUOTED, (whole, text?: string) => {
     const shown = oneLine(text?.replaceAll("''", "'").replaceAll('<br>', ' '))
@@ -120,7 +140,8 @@ const withDoubleQuotes = (formula: string) =>
   })
 
 /** Elsewhere a text is more than any number. Criteria pass over it. */
-const COMPARISON = /(?<=^|[(,]\s*)(CELLSOF\(\d+\))\s*(<=|>=|<>|=|<|>)\s*("(?:[^"]|"")*"|-?[\d.]+)(?=\s*(?:[),]|$))/g
+const COMPARISON =
+  /(?<=^|[(,]\s*)(CELLSOF\(\d+\))\s*(<=|>=|<>|=|<|>)\s*("(?:[^"]|"")*"|-?[\d.]+|DATE\([^()]*\))(?=\s*(?:[),]|$))/gi
 /** Neither a function nor quoted. */
 const WORD = /(?<![\p{L}\p{N}_.])(?!TRUE\b|FALSE\b)[\p{L}_][\p{L}\p{N}_.]*(?![\p{L}\p{N}_.(])/iu
 
@@ -128,50 +149,48 @@ const MAX_NAMED = 40
 
 /** Alike texts together, and first those that may have been meant as numbers. */
 function named(cells: Iterable<Cell>): string {
-  const groups = [...Map.groupBy(cells, ({ text }) => text).values()]
   const [likely = [], others = []] = [true, false].map((isLikely) =>
-    groups.filter(([first]) => /^#|\d/.test(first!.text) === isLikely),
+    [...Map.groupBy(cells, ({ text }) => text)].filter(([text]) => /^#|\d/.test(text) === isLikely),
   )
   const names = [...likely, ...others].map(
-    ([first, ...more]) => `${first!.place} ${first!.text}${more.length ? `（等 ${more.length + 1} 格）` : ''}`,
+    ([text, [first, ...more]]) =>
+      `${first!.place()} ${text}`.trim() + (more.length ? `（等 ${more.length + 1} 格）` : ''),
   )
   const rest = names.length - MAX_NAMED
   return names.slice(0, MAX_NAMED).join('、') + (rest > 0 ? `，还有 ${rest} 种` : '')
 }
 
-const REASONS: Record<string, string> = {
-  '#NAME?': '没有这个函数',
-  '#VALUE!': '算式里有文字，或几个区域不一样大',
-  '#DIV/0!': '除以了 0，或没有一个数',
-  '#N/A': '没有找到',
-}
-
 function failureText(code: string, ranges: Value[]): string {
   const wrong = ranges.map(cellsIn).flatMap((cells) => {
     const isOfNumbers = code === '#VALUE!' && cells.some(({ value }) => typeof value === 'number')
-    return cells.filter(({ code, value }) => code || (isOfNumbers && typeof value === 'string'))
+    return cells.filter((cell) => cell.code || (isOfNumbers && typeof cell.value === 'string'))
   })
-  const reason = wrong.length ? `这些不是数，SUM 和 SUMIFS 才会跳过：${named(wrong)}` : REASONS[code]
-  return `算不出 ${code}。${reason ?? '换一种写法'}`
+  const isOfCells = wrong.length > 0 && code !== UNEVEN
+  return `算不出：${code}${isOfCells ? `，只有 SUM、SUMIFS 等会跳过 ${named(wrong)}` : ''}`
 }
 
-/** The digits behind the 15th are the computer's own. */
+/** Without the digits that only the computer has: 0.1 and 0.2 make 0.30000000000000004. */
 const exact = (number: number) =>
-  (Number(number.toPrecision(15)) + 0).toLocaleString('en-US', { maximumFractionDigits: 10 })
+  Number(number.toPrecision(15)).toLocaleString('en-US', { maximumFractionDigits: 6, signDisplay: 'negative' })
 
-/** What names no sheet is a range of this one. */
-function answer(formula: string, book: WorkBook, ownSheet: string): string {
-  const { cellsOf, counted, left } = openCells(book)
+/** `text` is the formula with its texts in double quotes. What names no sheet is a range of `ownSheet`. */
+function answer(formula: string, text: string, { cellsOf, counted, passedOver }: Cells, ownSheet: string): string {
+  counted.clear()
+  passedOver.clear()
   const ranges: Value[] = []
-  const asked = withDoubleQuotes(formula.slice(1))
+  const asked = text
     .replace(REFERENCES, (whole, sheet?: string, range?: string) => {
       if (!range) return whole
       ranges.push(cellsOf(sheet?.replace(/^'|'?!$/g, '').replaceAll("''", "'") ?? ownSheet, range))
       return `CELLSOF(${ranges.length - 1})`
     })
-    .replace(COMPARISON, (_, cells, operator, value) => `COMPARED(${cells},"${operator}"&${value})`)
+    .replace(COMPARISON, (_, cells, operator, value: string) => {
+      const operand = /^DATE/i.test(value) ? `TEXT(${value},"yyyy-mm-dd")` : value
+      return `COMPARED(${cells},"${operator}"&${operand})`
+    })
   const [word] = WORD.exec(asked.replace(/"[^"]*"/g, '')) ?? []
-  if (word) refuse(`${formula} 里的 ${word} 不是地址。文字要加单引号：'${word}'`)
+  if (word) refuse(`公式 =${formula} 里的 ${word} 不是地址：单元格写成 D2:D80，文字加单引号`)
+  checkFormula(text, '--calc ')
 
   let result = failure('#NAME?')
   const functions = described([
@@ -182,45 +201,47 @@ function answer(formula: string, book: WorkBook, ownSheet: string): string {
   const formulas = new Workbook()
   formulas.addWorksheet('=').getCell('A1').value = { formula: `RESULT(${asked})` }
   calculateFormulas(Object.assign(formulas, { userFunctions: new Map([...FUNCTIONS, ...functions]) }))
-  if (result.code) return `${formula} ${failureText(result.code, ranges)}`
+  if (result.code) return `=${formula} ${failureText(result.code, ranges)}`
 
   const results = cellsIn(result)
-  const numbers = [...counted.values()]
+  const [numbers, others] = [[...counted], [...passedOver]]
   // A sum of times, and the last of some dates, show as these do.
-  const isLikeThem = /^=(SUM|AVERAGE|MAX|MIN)\w*\([^()]*\)$/i.test(formula)
+  const isLikeThem = /^(SUM|AVERAGE|MAX|MIN)\w*\([^()]*\)$/i.test(formula)
   const format = isLikeThem && numbers.every(({ format }) => SSF.is_date(format)) ? numbers[0]?.format : undefined
   const texts = results.map(({ value, text }) => {
     if (text !== undefined || typeof value !== 'number') return text ?? textOf(value)
     return format ? displayNumber(value, format.replace(/^h+/, '[h]')) : exact(value)
   })
-  const count = numbers.length || (ranges.length && texts[0] === '0') ? `（${numbers.length} 个数）` : ''
-  const totals = numbers.flatMap((cell) => {
-    const text = totalLabelIn(cell.row)
-    return text ? { ...cell, text } : []
-  })
+  const ends = numbers.length > 1 ? `：${[numbers[0]!, numbers.at(-1)!].map((cell) => named([cell])).join(' … ')}` : ''
+  const count = numbers.length || /\bSUM(IFS?)?\(/i.test(formula) ? `（${numbers.length} 个数${ends}）` : ''
+  const totals = numbers.map((cell) => ({ ...cell, text: cell.total() })).filter(({ text }) => text)
   const merged = ranges.flatMap(cellsIn).filter(({ isRepeated, value }) => isRepeated && value === null)
+  const currencies = Map.groupBy(numbers, ({ text }) => /[$€£¥￥]/.exec(text)?.[0].replace('￥', '¥'))
+  currencies.delete(undefined)
   const notes: [string, Cell[]][] = [
-    ['不是数，没有算', [...left.values()]],
+    ['不是数，没有算', others.filter(({ text }) => text)],
+    ['条件格空着，那几行没有算', others.filter(({ text }) => !text)],
     ['算进去的有合计行', totals.length < numbers.length ? totals : []],
     ['合并的单元格，数只算在第一格', merged],
+    ['几种货币加在了一起', currencies.size > 1 ? [...currencies.values()].map(([first]) => first!) : []],
   ]
   return [
-    `${formula} → ${texts.join('、') || '（空）'}${count}`,
+    `=${formula} → ${texts.join('、') || '（空）'}${count}`,
     ...notes.flatMap(([label, cells]) => (cells.length ? `${label}：${named(cells)}` : [])),
   ].join('\n  ')
 }
 
 export async function calculate(input: Input, { calc = [], sheet }: Options): Promise<string> {
   const { book } = await openTables(input)
+  const cells = openCells(book)
   const sheets = sheet ? [sheet.replace(/!\d+:\d+$/, '')] : book.SheetNames
   const answers = calc.flatMap((written) => {
-    const formula = `=${written.trim().replace(/^=/, '')}`
+    const formula = written.trim().replace(/^=/, '')
     const text = withDoubleQuotes(formula)
-    checkFormula(text.slice(1), '--calc ')
     const isOfEach = [...text.matchAll(REFERENCES)].some(([, sheet, range]) => range && !sheet)
     return isOfEach && sheets.length > 1
-      ? sheets.map((own) => `${own}：${answer(formula, book, own)}`)
-      : answer(formula, book, sheets[0]!)
+      ? sheets.map((own) => `${own}：${answer(formula, text, cells, own)}`)
+      : answer(formula, text, cells, sheets[0]!)
   })
   return answers.join('\n')
 }

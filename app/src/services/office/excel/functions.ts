@@ -18,7 +18,7 @@ export interface Value {
   originCol?: number
   /** Of a cell that somebody asks about: what it shows. */
   text?: string
-  /** Whether it is a number for such a calculation or, without a name, for a comparison. */
+  /** Whether it is a number for the function of this name, or for a comparison: with a `DATE`, or without a name. */
   counts?: (name?: string) => boolean
 }
 
@@ -82,7 +82,8 @@ export function testOf({ value }: Value): (cell: Value) => boolean {
   const [, operator = '', operand = ''] = /^(<=|>=|<>|<|>|=)?(.*)$/s.exec(String(value ?? 0))!
   const number = numberMeant(operand)
   const compare = COMPARISONS[operator]
-  if (compare) return (cell) => isCounted(cell) && compare(cell.value as number, number)
+  const name = readCellText(operand).format?.startsWith('y') ? 'DATE' : undefined
+  if (compare) return (cell) => isCounted(cell, name) && compare(cell.value as number, number)
   const words = new RegExp(`^${patternOf(operand)}$`, 'is')
   const isEqual = (cell: Value) =>
     cell.text !== undefined
@@ -90,7 +91,8 @@ export function testOf({ value }: Value): (cell: Value) => boolean {
       : Number.isNaN(number)
         ? cell.kind !== NUMBER && words.test(String(cell.value ?? ''))
         : (cell.kind === NUMBER || cell.kind === TEXT) && numberIn(cell.value) === number
-  return operator === '<>' ? (cell) => !isEqual(cell) : isEqual
+  // Where only the first row of a group has its label, the others are to be remembered.
+  return operator === '<>' ? (cell) => !isEqual(cell) : (cell) => isEqual(cell) || (cell.text === '' && isCounted(cell))
 }
 
 /** Exact to the last digit: what each step rounds off comes back in the end. */
