@@ -341,10 +341,10 @@ function createKeyboardInteractivePrompt(password: string, state: AuthState) {
 
 /** Says what an authentication failure is really about. */
 export function withAuthHint(error: Error, state: AuthState, plan: readonly AuthPlanEntry[]): Error {
-  const { lockedKeys, unanswerablePrompts: prompts, missingMethods, agentFailed, passwordTries } = state
-  // Some servers refuse a wrong answer by hanging up.
+  const { lockedKeys, unanswerablePrompts: prompts, missingMethods, agentFailed, passwordTries, isOpenSsh } = state
+  // Some servers refuse a wrong answer by hanging up. OpenSSH does so to a right one, while the host is still starting.
   const isAnswered = passwordTries > 0 || prompts.length > 0
-  const isHungUp = isAnswered && /^(SSH_CONNECT_CLOSED|ECONNRESET|EPIPE)$/.test(codeOf(error))
+  const isHungUp = isAnswered && !isOpenSsh && /^(SSH_CONNECT_CLOSED|ECONNRESET|EPIPE)$/.test(codeOf(error))
   if (!isHungUp && !/authentication/i.test(error.message)) return error
   if (prompts.length > 0) {
     return codedError(
