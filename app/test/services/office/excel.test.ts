@@ -150,7 +150,7 @@ test('a table in GBK reads whole, or by its rows', () => {
   const { office } = startOffice({ '名单.csv': Buffer.concat([names, Buffer.from(',n,d\n'), gbk]) })
   const text = office('--input', '名单.csv')
   expect(text).toContain('| 2 | 张三 | 1 | 2026-01-05 |')
-  expect(text).toMatch(/1 行叫合计.*\n.*\n.*\n.*\n\| 3501 \| Total \| 6121500 \| .*\n\| 4001 \| 张三 \| 4000 \|/)
+  expect(text).toMatch(/叫合计的 1 行.*\n.*\n.*\n.*\n\| 3501 \| Total \| 6121500 \| .*\n\| 4001 \| 张三 \| 4000 \|/)
   const [, next] = /--sheet "(名单!\d+:4001)"/.exec(text)!
   expect(office('--input', '名单.csv', '--sheet', next!)).toContain(`| ${/\d+/.exec(next!)![0]} | 张三 |`)
 })
@@ -166,10 +166,10 @@ const expenses = `部门,摘要,日期,金额
 test.for([
   [
     "=SUMIFS(D2:D7,A2:A7,'<>*计')",
-    '→ 7,299.3（2 个数：D2 1,300.10 … D5 ¥5999.2）\n  不是数，没有算：D3 120元、D6 #N/A',
+    '→ 7,299.3（2 个数：D2 1,300.10 … D5 ¥5999.2）\n  不是数，没有算：D3 120元；D6 #N/A',
   ],
-  ['=SUM(D:D)', '不是数，没有算：D3 120元、D6 #N/A、D1 金额\n  算进去的有合计行：D4 小计、D7 合计'],
-  ["=SUMPRODUCT((A2:A7='技术')*D2:D7)", '算不出：#VALUE!，只有 SUM、SUMIFS 等会跳过 D3 120元、D6 #N/A'],
+  ['=SUM(D:D)', '不是数，没有算：D1 金额；D3 120元；D6 #N/A\n  算进去的有合计：D4 小计；D7 合计'],
+  ["=SUMPRODUCT((A2:A7='技术')*D2:D7)", '算不出：#VALUE!。SUM 和 SUMIFS 会跳过不是数的格子'],
   ["=SUMIFS(D2:D7,B2:B6,'差旅')", '几个区域不一样大'],
   ["=SUMIFS(D:D,C:C,'2026-02*')", '→ 5,999.2（1 个数）\n  不是数，没有算：D3 120元\n  条件格空着，那几行没有算：C4'],
   ["=SUMPRODUCT((C2:C7>='2026-02-01')*(LEFT(C2:C7,7)<>'2026-03'))", '→ 2'],

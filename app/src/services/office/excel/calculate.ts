@@ -7,7 +7,7 @@ import { type Input, type Options, refuse } from '../format.ts'
 import { displayNumber, readCellText } from './cell-text.ts'
 import { checkFormula } from './formula.ts'
 import { described, FUNCTIONS, failure, type Invoke, ownFunction, testOf, type Value, wrapped } from './functions.ts'
-import { NO_RESULT, shown, totalLabelIn } from './read-workbook.ts'
+import { NO_RESULT, noteLine, shown, totalLabelIn } from './read-workbook.ts'
 import { REFERENCES } from './references.ts'
 import { openTables } from './table-file.ts'
 
@@ -15,19 +15,17 @@ interface Cell extends Value {
   /** As the table shows it. */
   text: string
   format: string
-  place: () => string
-  /** The text by which its row calls itself a total, or the formula that adds up its column. */
-  total: () => string
-  /** It has the text and the place of the first cell that it is merged with. */
+  place: string
+  formula: string
+  /** The text by which its row calls itself a total. */
+  total: string
+  /** It has the text of the first cell that it is merged with. */
   isRepeated?: boolean
 }
 
 const EMPTY = wrapped(null)
 /** Others would take a date for an amount. */
 const OF_DATES = /^(MAX|MIN|LARGE|SMALL|MEDIAN|COUNT)$/
-
-const isSumOf = (formula = '', column: string) =>
-  /^SU(M|BTOTAL)/.test(formula) && new RegExp(`\\b${column}\\d+:${column}\\d`).test(formula.replaceAll('$', ''))
 
 /** Answers with the cells of a range, and remembers which of them a calculation takes for numbers, and which not. */
 function openCells({ Sheets, SheetNames }: WorkBook) {
@@ -36,10 +34,10 @@ function openCells({ Sheets, SheetNames }: WorkBook) {
   const known = new Map(SheetNames.map((name) => [name, [] as Value[][]]))
 
   function readCell(sheet: string, r: number, c: number): Value {
-    const { '!data': data, '!merges': merges = [] } = Sheets[sheet]!
+    const { '!data': data = [], '!merges': merges = [] } = Sheets[sheet]!
     const range = merges.find(({ s, e }) => r >= s.r && r <= e.r && c >= s.c && c <= e.c)
     if (range && (range.s.r !== r || range.s.c !== c)) return repeat(cellAt(sheet, range.s.r, range.s.c) as Cell)
-    const written = data?.[r]?.[c]
+    const written = data[r]?.[c]
     const text = written ? oneLine(shown(written)) : ''
     const { value, format = '' } =
       written && written.t !== 's' ? { value: written.v as number, format: textOf(written.z) } : readCellText(text)
@@ -48,13 +46,19 @@ function openCells({ Sheets, SheetNames }: WorkBook) {
       ...(written?.t === 'e' || text === NO_RESULT ? failure(text) : wrapped(text ? value : null)),
       text,
       format,
-      place: () => (SheetNames.length > 1 ? `${sheet}!` : '') + utils.encode_cell({ r, c }),
-      total: () => totalLabelIn(data?.[r] ?? []) || (isSumOf(written?.f, utils.encode_col(c)) ? `=${written!.f}` : ''),
+      formula: written?.f ?? '',
+      get place() {
+        return (SheetNames.length > 1 ? `${sheet}!` : '') + utils.encode_cell({ r, c })
+      },
+      get total() {
+        return totalLabelIn(data[r] ?? [])
+      },
       counts(name) {
-        const isNumber =
-          typeof cell.value === 'number' && (name === 'DATE' ? isDate : !isDate || !name || OF_DATES.test(name))
-        if (isNumber && name && name !== 'DATE') counted.add(cell)
-        if (!isNumber && (text || !name)) passedOver.add(cell)
+        const isCompared = !name || name === 'DATE'
+        const isMeant = name === 'DATE' ? isDate : !isDate || !name || OF_DATES.test(name)
+        const isNumber = isMeant && typeof cell.value === 'number'
+        if (isNumber && !isCompared) counted.add(cell)
+        if (!isNumber && (text || isCompared)) passedOver.add(cell)
         return isNumber
       },
     }
@@ -72,17 +76,16 @@ function openCells({ Sheets, SheetNames }: WorkBook) {
 
   function cellsOf(sheet: string, range: string): Value {
     if (!SheetNames.includes(sheet)) refuse(`没有工作表「${sheet}」。有：${SheetNames.join('、')}`)
-    if (/(?<!\d)0/.test(range)) refuse(`没有 ${range} 这样的地址`)
     const { s: start, e: end } = utils.decode_range(range.replaceAll('$', '').toUpperCase())
     const { e: last } = utils.decode_range(Sheets[sheet]!['!ref'] ?? 'A1')
-    const numbers = (one: number, other: number, last: number) => {
-      const [from, to] = one < 0 ? [0, last] : [Math.min(one, other), Math.max(one, other)]
-      return Array.from({ length: to - from + 1 }, (_, at) => from + at)
-    }
-    const columns = numbers(start.c, end.c, last.c)
-    const rows = numbers(start.r, end.r, last.r).map((r) => columns.map((c) => cellAt(sheet, r, c)))
-    const [height, width] = [rows.length, columns.length]
-    return height * width === 1 ? rows[0]![0]! : { kind: 5, rows, height, width }
+    const [top, bottom] = start.r < 0 ? [0, last.r] : [start.r, end.r]
+    const [left, right] = start.c < 0 ? [0, last.c] : [start.c, end.c]
+    if (/(?<!\d)0/.test(range) || top > bottom || left > right) refuse(`没有 ${range} 这样的地址`)
+    const rows = Array.from({ length: bottom - top + 1 }, (_, down) =>
+      Array.from({ length: right - left + 1 }, (_, across) => cellAt(sheet, top + down, left + across)),
+    )
+    const [height, width] = [rows.length, rows[0]!.length]
+    return height * width === 1 ? rows[0]![0]! : { kind: 5, rows, height, width, originRow: top + 1 }
   }
 
   return { cellsOf, counted, passedOver }
@@ -95,16 +98,19 @@ const cellsIn = (value: Value) => (value.rows?.flat() ?? [value]) as Cell[]
 const mapCells = (value: Value, change: (cell: Value) => Value): Value =>
   value.rows ? { ...value, rows: value.rows.map((row) => row.map(change)) } : change(value)
 
-/** These functions get other values in place of the cells. */
+const sizeOf = ({ originRow, height, width }: Value) => (originRow ? `${height} ${width}` : [])
+
+/** These functions get other values in place of the cells, and those with conditions only ranges of one size. */
 const given = (names: string, change: (cell: Value, name: string) => Value) =>
   names.split(' ').map((name): [string, Invoke] => {
     const invoke = (FUNCTIONS.get(name)?.invoke as Invoke) ?? ownFunction(name)
-    return [name, (args) => invoke(args.map((arg) => mapCells(arg, (cell) => change(cell, name))))]
+    const isUneven = (args: Value[]) => /IFS?$/.test(name) && new Set(args.flatMap(sizeOf)).size > 1
+    const changed = (args: Value[]) => args.map((arg) => mapCells(arg, (cell) => change(cell, name)))
+    return [name, (args) => (isUneven(args) ? failure('几个区域不一样大') : invoke(changed(args)))]
   })
 
-const UNEVEN = '几个区域不一样大'
-
 const OWN_FUNCTIONS: [string, Invoke][] = [
+  ...given('SUMIF SUMIFS COUNTIFS AVERAGEIFS MAXIFS MINIFS', (cell) => cell),
   // The engine passes over texts in silence, or takes them for 0.
   ...given('COUNT SUMPRODUCT SUBTOTAL AGGREGATE MEDIAN LARGE SMALL STDEV', (cell, name) =>
     cell.counts && !cell.counts(name) ? EMPTY : cell,
@@ -113,15 +119,6 @@ const OWN_FUNCTIONS: [string, Invoke][] = [
     cell.text === undefined ? cell : wrapped(cell.text),
   ),
   ...given('COUNTA', (cell) => ((cell as Cell).isRepeated ? EMPTY : cell)),
-  ...'SUMIF AVERAGEIF COUNTIFS SUMIFS AVERAGEIFS MAXIFS MINIFS'.split(' ').map((name): [string, Invoke] => [
-    name,
-    (args) => {
-      const everyOther = /^(?!COUNT).*S$/.test(name) ? 1 : 0
-      const ranges = args.filter((_, at) => at === 0 || at % 2 === everyOther)
-      const isEven = ranges.every(({ height, width }) => height === ranges[0]!.height && width === ranges[0]!.width)
-      return isEven ? (FUNCTIONS.get(name)!.invoke as Invoke)(args) : failure(UNEVEN)
-    },
-  ]),
   [
     'COMPARED',
     ([cells, criterion]) => {
@@ -139,37 +136,31 @@ const withDoubleQuotes = (formula: string) =>
     return text === undefined ? whole : `"${shown.replaceAll('"', '""')}"`
   })
 
-/** Elsewhere a text is more than any number. Criteria pass over it. */
+/** Counts as in criteria, which pass over a text. Elsewhere it is more than any number. */
 const COMPARISON =
-  /(?<=^|[(,]\s*)(CELLSOF\(\d+\))\s*(<=|>=|<>|=|<|>)\s*("(?:[^"]|"")*"|-?[\d.]+|DATE\([^()]*\))(?=\s*(?:[),]|$))/gi
+  /(?<=^|[(,]\s*)(CELLSOF\(\d+\))\s*(<=|>=|<>|=|<|>)\s*("[^"]*"|-?[\d.]+|DATE\([^()]*\))(?=\s*(?:[),]|$))/gi
 /** Neither a function nor quoted. */
 const WORD = /(?<![\p{L}\p{N}_.])(?!TRUE\b|FALSE\b)[\p{L}_][\p{L}\p{N}_.]*(?![\p{L}\p{N}_.(])/iu
 
-const MAX_NAMED = 40
+/** Alike texts are one. */
+const namesOf = (cells: Cell[]) =>
+  [...Map.groupBy(cells, ({ text }) => text)].map(
+    ([text, all]) => `${all[0]!.place} ${text}`.trim() + (all.length > 1 ? `（等 ${all.length} 格）` : ''),
+  )
 
-/** Alike texts together, and first those that may have been meant as numbers. */
-function named(cells: Iterable<Cell>): string {
-  const [likely = [], others = []] = [true, false].map((isLikely) =>
-    [...Map.groupBy(cells, ({ text }) => text)].filter(([text]) => /^#|\d/.test(text) === isLikely),
-  )
-  const names = [...likely, ...others].map(
-    ([text, [first, ...more]]) =>
-      `${first!.place()} ${text}`.trim() + (more.length ? `（等 ${more.length + 1} 格）` : ''),
-  )
-  const rest = names.length - MAX_NAMED
-  return names.slice(0, MAX_NAMED).join('、') + (rest > 0 ? `，还有 ${rest} 种` : '')
+/** Those that add up others, by a name that not all of them have, or by their formula. */
+function totalsAmong(cells: Cell[]): Cell[] {
+  const places = new Set(cells.map(({ place }) => place))
+  const isNamed = !cells.every(({ total }) => total)
+  const addsUp = ({ formula, place }: Cell) =>
+    !/[*/]/.test(formula) &&
+    formula.match(/[A-Z]+\d+/g)?.some((other) => places.has(place.replace(/[A-Z]+\d+$/, other)))
+  return cells
+    .map((cell) => ({ ...cell, text: (isNamed && cell.total) || (addsUp(cell) ? `=${cell.formula}` : '') }))
+    .filter(({ text }) => text)
 }
 
-function failureText(code: string, ranges: Value[]): string {
-  const wrong = ranges.map(cellsIn).flatMap((cells) => {
-    const isOfNumbers = code === '#VALUE!' && cells.some(({ value }) => typeof value === 'number')
-    return cells.filter((cell) => cell.code || (isOfNumbers && typeof cell.value === 'string'))
-  })
-  const isOfCells = wrong.length > 0 && code !== UNEVEN
-  return `算不出：${code}${isOfCells ? `，只有 SUM、SUMIFS 等会跳过 ${named(wrong)}` : ''}`
-}
-
-/** Without the digits that only the computer has: 0.1 and 0.2 make 0.30000000000000004. */
+/** Without the digits that only the computer has: to it, 0.1 and 0.2 make 0.30000000000000004. */
 const exact = (number: number) =>
   Number(number.toPrecision(15)).toLocaleString('en-US', { maximumFractionDigits: 6, signDisplay: 'negative' })
 
@@ -201,7 +192,8 @@ function answer(formula: string, text: string, { cellsOf, counted, passedOver }:
   const formulas = new Workbook()
   formulas.addWorksheet('=').getCell('A1').value = { formula: `RESULT(${asked})` }
   calculateFormulas(Object.assign(formulas, { userFunctions: new Map([...FUNCTIONS, ...functions]) }))
-  if (result.code) return `=${formula} ${failureText(result.code, ranges)}`
+  const advice = /^#(VALUE|N\/A)/.test(result.code ?? '') ? '。SUM 和 SUMIFS 会跳过不是数的格子，并列出来' : ''
+  if (result.code) return `=${formula} 算不出：${result.code}${advice}`
 
   const results = cellsIn(result)
   const [numbers, others] = [[...counted], [...passedOver]]
@@ -212,22 +204,17 @@ function answer(formula: string, text: string, { cellsOf, counted, passedOver }:
     if (text !== undefined || typeof value !== 'number') return text ?? textOf(value)
     return format ? displayNumber(value, format.replace(/^h+/, '[h]')) : exact(value)
   })
-  const ends = numbers.length > 1 ? `：${[numbers[0]!, numbers.at(-1)!].map((cell) => named([cell])).join(' … ')}` : ''
-  const count = numbers.length || /\bSUM(IFS?)?\(/i.test(formula) ? `（${numbers.length} 个数${ends}）` : ''
-  const totals = numbers.map((cell) => ({ ...cell, text: cell.total() })).filter(({ text }) => text)
-  const merged = ranges.flatMap(cellsIn).filter(({ isRepeated, value }) => isRepeated && value === null)
-  const currencies = Map.groupBy(numbers, ({ text }) => /[$€£¥￥]/.exec(text)?.[0].replace('￥', '¥'))
-  currencies.delete(undefined)
+  const ends = numbers.length > 1 ? `：${namesOf(numbers.slice(0, 1))} … ${namesOf(numbers.slice(-1))}` : ''
+  const count = numbers.length || (ranges.length && texts[0] === '0') ? `（${numbers.length} 个数${ends}）` : ''
   const notes: [string, Cell[]][] = [
     ['不是数，没有算', others.filter(({ text }) => text)],
     ['条件格空着，那几行没有算', others.filter(({ text }) => !text)],
-    ['算进去的有合计行', totals.length < numbers.length ? totals : []],
-    ['合并的单元格，数只算在第一格', merged],
-    ['几种货币加在了一起', currencies.size > 1 ? [...currencies.values()].map(([first]) => first!) : []],
+    ['算进去的有合计', totalsAmong(numbers)],
+    ['合并的单元格，数只算在第一格', ranges.flatMap(cellsIn).filter((cell) => cell.isRepeated && cell.value === null)],
   ]
   return [
     `=${formula} → ${texts.join('、') || '（空）'}${count}`,
-    ...notes.flatMap(([label, cells]) => (cells.length ? `${label}：${named(cells)}` : [])),
+    ...notes.flatMap(([label, cells]) => noteLine(label, namesOf(cells))),
   ].join('\n  ')
 }
 

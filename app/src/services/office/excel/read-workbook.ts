@@ -35,7 +35,7 @@ function formulaNotes(places: Place[]): string[] {
   })
 }
 
-function noteLine(label: string, notes: string[]): string[] {
+export function noteLine(label: string, notes: string[]): string[] {
   const rest = notes.length - MAX_NOTES
   return notes.length ? [`${label}：${notes.slice(0, MAX_NOTES).join('；')}${rest > 0 ? `；还有 ${rest} 处` : ''}`] : []
 }
@@ -59,15 +59,12 @@ function tableOf(rows: Place[][], maxChars: number): { table: string; next?: num
   return { table: markdownTable(lines) }
 }
 
-/** Of the rows that are not listed: those that call themselves totals, some of each kind, and the last one. */
+/** Of the rows that are not listed: those that call themselves totals, and the last one. */
 function endsOf(unseen: Place[][]): string[] {
-  const labelOf = (row: Place[]) => totalLabelIn(row.map(({ cell }) => cell)).replace(/\d+/g, '')
-  const totals = unseen.filter(labelOf)
-  const kinds = [...Map.groupBy(totals, labelOf).values()]
-  const listed = kinds.flatMap((rows) => rows.slice(0, Math.ceil(MAX_NOTES / kinds.length))).slice(0, MAX_NOTES)
-  const rows = unseen.filter((row) => listed.includes(row) || row === unseen.at(-1))
-  const some = listed.length < totals.length ? `中的 ${listed.length} 行` : ''
-  return [`其中 ${totals.length} 行叫合计。它们${some}和末行：`, '', tableOf(rows, MAX_CHARS).table]
+  const totals = unseen.filter((row) => totalLabelIn(row.map(({ cell }) => cell)))
+  const rows = new Set([...totals.slice(0, MAX_NOTES), unseen.at(-1)!])
+  const some = totals.length > MAX_NOTES ? `里的前 ${MAX_NOTES} 行` : ''
+  return [`其中叫合计的 ${totals.length} 行${some}，和末行：`, '', tableOf([...rows], MAX_CHARS).table]
 }
 
 function sheetText(
