@@ -1,5 +1,6 @@
 // Keeps a remark such as "// ... rest of the code unchanged" from replacing the text that it stands for.
 import { codedError } from '../../foundation/base/coded-error.ts'
+import { findCommonLines } from './common-lines.ts'
 import { turnOfSession } from './session-turn.ts'
 
 const SIGN = String.raw`(?://|#|--|%|;|\{?/\*|<!--)`
@@ -7,34 +8,50 @@ const SIGN = String.raw`(?://|#|--|%|;|\{?/\*|<!--)`
 const DOTS = String.raw`(?:\.{3}|…+)(?![\w.…$({[])`
 const WORDS = [
   '不变',
-  '保持原样',
+  '原样',
+  '同[上前原]',
   '省略(?!号)',
   '未[修更]?改',
-  '(?:其余|剩余|原有|现有)的?(?:代码|内容|部分)',
-  'unchanged',
-  'omitted',
-  'as before',
-  '(?:stays?|remains?) the same',
-  '(?:existing|remaining|previous|other) code',
-  'rest of',
-  String.raw`(?:其[余他它]|剩余|原有|现有|\b(?:existing|remaining|previous|other)\b).*(?:\.{3}|…|相同)`,
+  '没有?[改变]',
+  '(?:其[余他它]|剩余|[剩余]下|以下|[原现]有|与原).*(?:代码|函数|方法|内容|部分|相同|一[样致]|…)',
+  'no changes',
+  String.raw`\b(?:unchanged|untouched|omitted)\b(?!,)`,
+  String.raw`\b(?:rest|remaining|existing|previous|original|other|else)\b.*\b(?:code|file|functions|methods|content|chapter|here|the same|as (?:before|it|they|is))\b`,
 ].join('|')
 /**
- * A short comment of its own line that begins with dots, or speaks of what is left out or stays the same. In a document it
- * stands in brackets or after dots.
+ * A comment of its own line that begins with dots, or speaks of what is left out or stays the same. In a document it stands
+ * in brackets or after dots.
  */
 const REMARK_RE = new RegExp(
-  String.raw`^[ \t]*(?=.{1,60}$)(?:${SIGN}\s*${DOTS}|(?:${SIGN}|${DOTS}|(?=[[(（【].*[\])）】]$)).*(?:${WORDS})).*$`,
-  'gim',
+  String.raw`^\s*(?:${SIGN}\s*${DOTS}|(?:${SIGN}|${DOTS}|(?=[*_]*[[(（【].*[\])）】][*_]*\s*$)).*(?:${WORDS}))`,
+  'i',
 )
 const FILES_KEPT = 1000
 
 /** By conversation and path: the turn that was refused and may write now. */
 const refusedIn = new Map<string, string>()
 
+/** Blank lines and lone brackets stand anywhere. */
+const linesOf = (text: string) => text.split(/\r\n?|\n/).filter((line) => /[\p{L}\p{N}…]|\.{3}/u.test(line))
+
+/** A remark is new, and between the lines around it that were kept stood more than now. */
+function findRemarkForRest(before: string, after: string): string | undefined {
+  const lines = linesOf(after)
+  const remarks = new Set(lines.filter((line) => REMARK_RE.test(line) && !before.includes(line.trim())))
+  if (!remarks.size) return undefined
+  const old = linesOf(before)
+  let [oldAt, at] = [-1, -1]
+  for (const [nextOld, next] of [...findCommonLines(old, lines), [old.length, lines.length] as const]) {
+    const remark = nextOld - oldAt > next - at && lines.slice(at + 1, next).find((line) => remarks.has(line))
+    if (remark) return remark
+    ;[oldAt, at] = [nextOld, next]
+  }
+  return undefined
+}
+
 /** Refuses once a turn: whoever writes again in it means what he writes. */
 export function assertRestWritten(sessionId: string, path: string, before: string, after: string) {
-  const remark = after.length < before.length && after.match(REMARK_RE)?.find((line) => !before.includes(line.trim()))
+  const remark = findRemarkForRest(before, after)
   const place = `${sessionId}\n${path}`
   const turn = turnOfSession(sessionId)
   if (!remark || refusedIn.get(place) === turn) return

@@ -441,6 +441,8 @@ test.each(places)('a remark in place of the rest replaces it only at the second 
     '# everything else stays the same',
     '（以下章节省略）',
     '... rest of the chapter ...',
+    '// All other functions (f2 through f150) remain exactly as they were before, so they are not repeated in this file',
+    '// 其余函数（f2 到 f150）与原文件完全相同，这里为了节省篇幅没有重复列出，请保留它们原来的内容',
   ]) {
     put('a.ts', code)
     noteTurnBegun('')
@@ -458,6 +460,21 @@ test.each(places)('a remark in place of the rest replaces it only at the second 
   ]) {
     put('a.ts', code)
     expect(await write(`${text}\n`), text).toMatchObject({ ok: true })
+  }
+
+  const functions = Array.from({ length: 9 }, (_, i) => `function f${i}() {\n  return ${i}\n}\n`)
+  const put9 = () => put('a.ts', functions.join('\n'))
+  put9()
+  noteTurnBegun('')
+  const grown = `${functions[0]}// ... existing code ...\n${functions[8]}${'more()\n'.repeat(99)}`
+  await expect(write(grown), 'a file that grows').rejects.toMatchObject({ code: 'REST_LEFT_OUT' })
+  for (const [change, text] of [
+    ['code is removed elsewhere', ['// The remaining functions are unchanged since 2019', ...functions.slice(0, 7)]],
+    ['it stands beside new code', [...functions.slice(0, 8), '// 其余情况保持不变\nelse keep()\nend()\n']],
+  ] as const) {
+    put9()
+    noteTurnBegun('')
+    expect(await write(text.join('\n')), change).toMatchObject({ ok: true })
   }
 })
 
