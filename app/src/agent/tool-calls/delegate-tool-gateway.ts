@@ -31,7 +31,8 @@ const writeFile: Row = ({ args, ctx, paths }) => {
   if (typeof args.content !== 'string') return fail('fs_write_file 缺少有效 content（字符串）')
   const target = paths.resolveWriteTarget(args.filePath)
   if (target.denied) return { answer: target.denied }
-  return { method: 'fs.write_file', params: { filePath: target.path, data: args.content, ...undoOf(ctx) } }
+  const toUtf8 = args.toUtf8 === true && { toUtf8: true }
+  return { method: 'fs.write_file', params: { filePath: target.path, data: args.content, ...toUtf8, ...undoOf(ctx) } }
 }
 
 const editFile: Row = ({ args, ctx, paths }) => {

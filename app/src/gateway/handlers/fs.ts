@@ -85,6 +85,8 @@ export interface WriteParams {
   filePath?: string
   data?: string
   encoding?: string
+  /** Whatever encoding the old text was in. */
+  toUtf8?: boolean
   /** The turn whose record gets what stood in the file before. */
   undoSessionId?: string
   undoTurnId?: string
@@ -125,6 +127,9 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
 
   const callSession = () => deps.getActiveCallSessionId() ?? ''
 
+  /** What the agent has said of a file counts for it alone: the user sees in the window what the bytes tell. */
+  const encodingKnown = (fileKey: string) => (isCallByUser() ? undefined : encodingKnownTo(callSession(), fileKey))
+
   const readablePath = ({ path, base }: FsTarget, isForEdit = false) => {
     const named = normalizeFilePathInput(path, base)
     return assertAllowedPath(isForEdit ? named : attachmentOfToday(named, ctx.userDataPath), readRootsForCall())
@@ -139,20 +144,21 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
 
   /** An edit reads for itself: its agent is not shown the text. */
   async function readFileOfCall(
-    { filePath, encoding, offset, maxBytes, sessionId, bySubagent, shownChars }: ReadParams,
+    { filePath, encoding: wanted, offset, maxBytes, sessionId, bySubagent, shownChars }: ReadParams,
     readLocalFile: RpcHandlerDeps['readAllowedTextFile'],
     isForEdit = false,
   ) {
     assertFsReadEnabled()
     const window = { offset, maxBytes }
+    const encoding = /^utf-?8$/i.test(wanted ?? '') ? undefined : wanted
     const noteSeen = (fileKey: string, state: string, { data, truncated }: FileReadResult) => {
       const isQuoted = shownChars !== undefined
       const isCut = isQuoted && (truncated || data.length > shownChars)
       if (state && !isCallByUser() && !bySubagent && !isCut) noteStateRead(callSession(), fileKey, state, isQuoted)
     }
     const inEncodingOf = async (fileKey: string, read: FileReadResult, readBytes: () => Promise<FileReadResult>) => {
-      const text = await inOwnEncoding(read, encoding, readBytes)
-      if (!isCallByUser()) noteEncodingRead(callSession(), fileKey, text.encoding)
+      const text = await inOwnEncoding(read, encoding ?? encodingKnown(fileKey), readBytes)
+      if (encoding && !isCallByUser()) noteEncodingRead(callSession(), fileKey, text.encoding)
       return text
     }
     try {
@@ -398,12 +404,14 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     if (encoding === 'base64') return { text: bytes.toString('base64'), encoding, file: null }
     const exact = encodeExactly(bytes)
     const isPlain = exact.encoding === 'utf8'
-    return { ...exact, file: isPlain ? exact : textOfFile(bytes, encodingKnownTo(callSession(), fileKey)) }
+    return { ...exact, file: isPlain ? exact : textOfFile(bytes, encodingKnown(fileKey)) }
   }
 
   /** A text keeps the encoding of its file. */
-  const storedIn = ({ data, encoding }: WriteParams & { data: string }, before: OldContent | null | undefined) =>
-    encoding === 'base64' ? encoding : encodingToKeep(before?.file, data)
+  const storedIn = (
+    { filePath = '', data, encoding, toUtf8 }: WriteParams & { data: string },
+    before: OldContent | null | undefined,
+  ) => (encoding === 'base64' ? encoding : toUtf8 ? 'utf8' : encodingToKeep(before?.file, data, filePath))
 
   function captureUndo(
     { undoSessionId, undoTurnId, encoding }: WriteParams,
@@ -489,7 +497,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
             // The way to the core and back takes longer than the rest of an edit.
             return toEditableText(
               await readFileOfCall({ filePath, encoding: 'base64', maxBytes }, readAllowedTextFile, true),
-              encodingKnownTo(callSession(), key ?? ''),
+              encodingKnown(key ?? ''),
             )
           },
           writeUtf8: async (filePath, data, read) => {

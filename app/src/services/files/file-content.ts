@@ -110,9 +110,31 @@ export function isExact({ text, encoding }: FileText, bytes: Buffer): boolean {
   }
 }
 
-/** A new text is stored as the old one was, unless it begins with a mark that the old one lacks: that asks for UTF-8. */
-export const encodingToKeep = (old: FileText | null | undefined, text: string) =>
-  !old || (text.startsWith(MARK) && !old.text.startsWith(MARK)) ? 'utf8' : old.encoding
+const PYTHON_CODING = /^(?:[ \t\f]*(?:#.*)?(?:\r\n?|\n))?[ \t\f]*#.*?coding[:=][ \t]*([-\w.]+)/
+/** On a server the first tells how the page is stored, and the second only how it is sent. */
+const PAGE_ENCODINGS = [
+  /<%@[^>]*\b(?:pageEncoding|codepage)\s*=\s*["']?([-\w]+)/i,
+  /<(?:%@|meta\b)[^>]*\bcharset\s*=\s*["']?([-\w]+)/i,
+]
+
+/** What a text says of its own encoding: '' for the UTF-8 of Python and XML that name none, undefined for nothing. */
+function declaredEncoding(path: string, text: string): string | undefined {
+  const own = text.replace(/^\ufeff/, '')
+  if (/\.pyw?$/i.test(path) || /^#!.*python/.test(own)) return PYTHON_CODING.exec(own)?.[1] ?? ''
+  const start = own.trimStart()
+  const xml = /^<\?xml\s[^>]*/.exec(start)
+  if (xml) return /\bencoding\s*=\s*["']([-\w]+)/.exec(xml[0])?.[1] ?? ''
+  if (!start.startsWith('<')) return /^@charset "([-\w]+)"/.exec(start)?.[1]
+  const [head = ''] = start.split(/<body\b/i, 1)
+  return PAGE_ENCODINGS.map((encoding) => encoding.exec(head)?.[1]).find(Boolean)
+}
+
+/** A new text is stored as the old one was, unless it says that it is UTF-8, by a mark or in words, and the old one did not. */
+export function encodingToKeep(old: FileText | null | undefined, text: string, path: string): string {
+  if (!old || old.encoding === 'utf8' || (text.startsWith(MARK) && !old.text.startsWith(MARK))) return 'utf8'
+  const [before, now] = [old.text, text].map((each) => declaredEncoding(path, each)?.toLowerCase().replace(/[-_]/g, ''))
+  return now !== before && /^(?:utf8|65001|$)/.test(now ?? '-') ? 'utf8' : old.encoding
+}
 
 const codeTables = new Map<string, Map<string, number>>()
 
@@ -151,7 +173,7 @@ function encodeBy(decoder: TextDecoder, text: string): Buffer {
   const message = `这个文件的编码是 ${decoder.encoding}，存不了这些字符，没有写入：${[...lacking].slice(0, 20).join(' ')}`
   throw codedError('FS_WRITE_NOT_IN_ENCODING', message, {
     retryable: false,
-    suggestedFix: '换成这个编码里有的字符；用户要改成 UTF-8，就以 \\ufeff 开头整篇重写',
+    suggestedFix: '换成这个编码里有的字符；用户要 UTF-8，就用 fs_write_file 整篇重写，并设 toUtf8=true',
   })
 }
 
@@ -183,9 +205,8 @@ export const BY_SCRIPT =
 export function noteOnEncoding(read: TextRead) {
   if (isNotUtf8(read)) return `这个文件不是 UTF-8 编码，${UNREADABLE} 处的字符没有读出来：${BY_SCRIPT}`
   if (Buffer.isEncoding(read.encoding) && !/^utf-?16/i.test(read.encoding)) return null
-  const note = `这个文件不是 UTF-8 编码，已按 ${read.encoding} 读出，写入时也按它存`
-  if (/^utf/.test(read.encoding)) return note
-  return `${note}。读出来是乱码，就用 encoding 指定编码重读；用户要改成 UTF-8，就以 \\ufeff 开头整篇重写`
+  const note = `这个文件不是 UTF-8 编码，已按 ${read.encoding} 读出，写入时也按它存。用户或读它的程序要 UTF-8，就用 fs_write_file 整篇重写，并设 toUtf8=true`
+  return /^utf/.test(read.encoding) ? note : `${note}。读出来是乱码，就用 encoding 指定编码重读`
 }
 
 /** Programs that take a text for one in the system's own encoding, until its beginning says otherwise. */

@@ -17,7 +17,7 @@ interface Known {
 /** By conversation and file key, see `file-order.ts`. */
 const files = new Map<string, Known>()
 
-/** Likewise, in which encoding the agent has read a text that is not UTF-8. What it writes of it is in that. */
+/** Likewise, the encoding that the agent has named for a text. It is read and written in that from then on. */
 const encodings = new Map<string, string>()
 
 /** In the place of a conversation: what he has saved in the window. */

@@ -254,6 +254,62 @@ test.each(places)('a text that is not UTF-8 stays what it is, %s', async (place)
   expect(get('a.txt').toString()).toBe('\ufeff中文 😀')
 })
 
+test.each(places)('a text becomes UTF-8 when it newly says so, or the agent does, %s', async (place) => {
+  const { fs, put, get } = openWorkspace(place)
+  const inGbk = (text: string) => Buffer.from(text.replaceAll('中文', '\xd6\xd0\xce\xc4'), 'latin1')
+  const inUtf16 = (text: string) => Buffer.from(`\ufeff${text}`, 'utf16le')
+  const page = (charset: string) => `<!DOCTYPE html>\n<meta charset="${charset}">\n<body>中文`
+  const jsp = (encoding: string, charset: string) =>
+    `<%@ page contentType="text/html; charset=${charset}" pageEncoding="${encoding}" %>\n中文`
+  for (const [filePath, before, after, isUtf8, encode = inGbk] of [
+    ['page.html', page('gb2312'), page('UTF-8'), true],
+    ['old.htm', '<meta http-equiv="Content-Type" content="text/html; charset=GBK">中文', page('utf-8'), true],
+    ['labelled-wrongly.html', page('UTF-8'), page('utf-8'), false],
+    ['unicode.html', page('unicode'), page('utf-8'), true, inUtf16],
+    ['view.jsp', jsp('GBK', 'GBK'), jsp('UTF-8', 'UTF-8'), true],
+    ['sent-in-utf-8.jsp', jsp('GBK', 'GBK'), jsp('GBK', 'UTF-8'), false],
+    ['a.xml', '<?xml version="1.0" encoding="GBK"?><a>中文</a>', '<?xml version="1.0"?><a>中文</a>', true],
+    ['task.xml', '<?xml version="1.0"?><a>中文</a>', '<?xml version="1.0"?><b>中文</b>', false, inUtf16],
+    ['a.css', '@charset "gbk";\n/* 中文 */', '@charset "utf-8";\n/* 中文 */', true],
+    ['a.py', '#!/usr/bin/python2\n# coding: gbk\nprint "中文"', 'print("中文")', true],
+    ['port.py', '# -*- coding: cp936 -*-\nport = 80 # 中文', '# -*- coding: cp936 -*-\nport = 81 # 中文', false],
+    ['config.ini', '; 中文\nport=80', '; 中文\nport=81\ncharset=utf8', false],
+  ] as const) {
+    for (const change of ['edit', 'write']) {
+      put(filePath, encode(before))
+      if (change === 'edit') await fs['fs.edit_file']({ filePath, oldString: before, newString: after, ...turn })
+      else await fs['fs.write_file']({ filePath, data: after })
+      const text = get(filePath).toString().replace('\ufeff', '')
+      if (isUtf8) expect(text, `${filePath}, ${change}`).toBe(after)
+      else expect(get(filePath), `${filePath}, ${change}`).toEqual(encode(after))
+    }
+  }
+  for (const encode of [inGbk, inUtf16]) {
+    put('.gitignore', encode('中文\n'))
+    const { about } = (await fs['fs.read_file']({ filePath: '.gitignore' })) as { about?: string }
+    expect(about).toContain('toUtf8=true')
+    await fs['fs.write_file']({ filePath: '.gitignore', data: '中文\ndist\n', toUtf8: true })
+    expect(get('.gitignore').toString()).toBe('中文\ndist\n')
+  }
+})
+
+test.each(places)('the encoding that an agent names for a file counts for it alone, and lasts, %s', async (place) => {
+  const { fs, put, get, runAs } = openWorkspace(place)
+  const big5 = (port: string) => Buffer.from(`\xa4\x51\xa4\xa4\xa4\xe5\xb6\x7d\xa9\x6c\n${port}`, 'latin1') // 十中文開始
+  const filePath = 'big5.txt'
+  put(filePath, big5('8080'))
+  const byUser = <T>(work: () => Promise<T>) => runAs({}, work, true)
+  const opened = await byUser(() => fs['fs.read_file']({ filePath, encoding: 'utf8' }))
+  await fs['fs.read_file']({ filePath, encoding: 'big5' })
+  const quoted = { filePath, shownChars: 100 }
+  expect(await fs['fs.read_file'](quoted)).toMatchObject({ data: '十中文開始\n8080', encoding: 'big5' })
+  await fs['fs.write_file']({ filePath, data: '十中文開始\n9090' })
+  expect(get(filePath)).toEqual(big5('9090'))
+
+  await byUser(() => fs['fs.write_file']({ filePath, data: opened.data.replace('8080', '1'), encoding: 'utf8' }))
+  expect(get(filePath)).toEqual(big5('1'))
+})
+
 test.each(places)('a table in another encoding is read in it, or in the one that was asked for, %s', async (place) => {
   const { fs, put } = openWorkspace(place)
   const row = Buffer.from('\xd0\xd5\xc3\xfb,1\r\n', 'latin1') // 姓名,1

@@ -132,7 +132,11 @@ export const HOST_TOOLS = [
     { offered: 'writing', changes: 'computer', writes: 'filePath', withoutWindow: true },
     '写入整个文件。只用于新建文件，或改动太大、无法用 fs_edit 的唯一替换完成时整份覆盖；改已有源码优先用 fs_edit。' +
       LOCAL_PATH_HINT,
-    { filePath: FILE_PATH, content: string('写入内容') },
+    {
+      filePath: FILE_PATH,
+      content: string('写入内容'),
+      toUtf8: boolean('把别的编码的旧文件改成 UTF-8。省略则保持原来的编码；新文件总是 UTF-8，不用给'),
+    },
     { required: ['filePath', 'content'] },
   ),
   tool(
