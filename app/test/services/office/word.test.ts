@@ -337,6 +337,56 @@ test('a changed field keeps its text, and accepting a deletion leaves nothing of
   expect(mainPart(folder, 'c.docx')).not.toMatch(/fldSimple|w:instrText/) // they would stay, and bring the number back
 })
 
+/** Fields as `{code|text}`. */
+const paragraphXml = (text: string) =>
+  `<w:p>${text.replace(/\{([^|]+)\||\}|[^{}]+/g, (part, code) => {
+    const sign = (type: string) => `<w:r><w:fldChar w:fldCharType="${type}"/></w:r>`
+    if (code) return `${sign('begin')}<w:r><w:instrText>${code}</w:instrText></w:r>${sign('separate')}`
+    return part === '}' ? sign('end') : `<w:r><w:t xml:space="preserve">${part}</w:t></w:r>`
+  })}</w:p>`
+const SIGNS: Record<string, string> = { begin: '{', separate: '|', end: '}' }
+const paragraphTexts = (xml: string) =>
+  xml
+    .replace(/<w:fldChar w:fldCharType="(\w+)"\/>/g, (_, type) => SIGNS[type]!)
+    .replaceAll('</w:p>', '\n')
+    .replace(/<[^>]+>/g, '')
+    .trim()
+    .split('\n')
+
+test('no field writes its old text over a new one, pages are counted on, and tracked changes give all fields back', async () => {
+  const rows = [
+    ['签于{DATE|5月8日}。', '8日', '9日', '签于5月9日。'],
+    ['{DATE|6月1日}起', '6月1日起', '自6月1日起', '自{DATE|6月1日}起'],
+    ['共{NUMPAGES|3}页 第{PAGE|1}页', '共3页 第1页', 'Page 1 of 3', 'Page {PAGE|1} of {NUMPAGES|3}'],
+    ['按第{REF a \\r|7}条，7天内付', '按第7条，7天内付', 'Pay in 7 days (clause 7)', 'Pay in 7 days (clause 7)'],
+    ['第{REF a \\r|2}款', '第2款', '第12款', '第12款'],
+    ['附录', '附录', '附件', '附件'],
+    ['见{REF b|附录}', '', '', '见{REF b|附件}'], // as its source
+    ['见{HYPERLINK c|官网}', '官网', '网站', '见{HYPERLINK c|网站}'],
+    ['{INDEX|甲', '', '', '{INDEX|甲'],
+    ['}前言', '', '', '}'], // deleted, but for the end of the index
+  ] as const
+  const parts = unzipSync(await Packer.toBuffer(new Document({ sections: [{ children: [new Paragraph('')] }] })))
+  const body = rows.map(([before]) => paragraphXml(before)).join('')
+  parts['word/document.xml'] = strToU8(strFromU8(parts['word/document.xml']!).replace(/<w:p>.*<\/w:p>|<w:p\/>/s, body))
+  const changes = [
+    ...rows.flatMap(([, find, replace]) => (find ? { find, replace, all: true } : [])),
+    { delete: '前言' },
+  ]
+  const { folder, office } = startOffice({
+    'a.docx': Buffer.from(zipSync(parts)),
+    'a.json': JSON.stringify(changes),
+    'b.json': JSON.stringify({ track: '李', changes }),
+  })
+  office('b.docx', '--input', 'a.docx', '--input', 'a.json')
+  expect(paragraphTexts(mainPart(folder, 'b.docx'))).toEqual(rows.map(([, , , after]) => after))
+
+  office('c.docx', '--input', 'a.docx', '--input', 'b.json')
+  const tracked = mainPart(folder, 'c.docx').replaceAll(/<w:del [^>]*\/>/g, '') // the ends of paragraphs
+  expect(paragraphTexts(tracked.replace(/<w:del .*?<\/w:del>/gs, ''))).toEqual(rows.map(([, , , after]) => after))
+  expect(paragraphTexts(tracked.replace(/<w:ins .*?<\/w:ins>/gs, ''))).toEqual(rows.map(([before]) => before))
+})
+
 test.for([
   ['words that are not there', [{ find: '丙方', replace: '' }], '没有找到“丙方”'],
   ['words that stand twice', [{ find: '同', replace: '' }], '出现了 2 次'],

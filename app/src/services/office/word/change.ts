@@ -125,7 +125,7 @@ function replaceWords(places: Place[], { find = '', replace, all }: Change, trac
   checkCount(find, count, all)
   // From the end, so that the places before it stay where they are.
   for (const { paragraph, start } of places.reverse())
-    replaceText(paragraph, start, start + find.length, replace, tracked)
+    replaceText(paragraph, start, start + find.length, replace, tracked, true)
 }
 
 /** Word tracks a paragraph by its end. */
@@ -164,13 +164,13 @@ const RANGE_END = /^w:(bookmark|commentRange|perm)(Start|End)$/
 const rangeOf = (end: Element) => end.nodeName.replace(/(Start|End)$/, '') + end.getAttribute('w:id')
 
 function deleteParagraph(paragraph: Element, tracked: Tracked) {
-  strikeOutAll(paragraph, tracked)
+  const signs = strikeOutAll(paragraph, tracked)
   if (tracked) return markEnd(paragraph, 'w:del', tracked)
   const siblings = childrenOf(paragraph.parentNode as Element, 'w:p')
   const at = siblings.indexOf(paragraph)
   const heir = siblings[at + 1] ?? siblings[at - 1]
-  // A cell needs a paragraph, and the format of a section hangs on its last one.
-  if (!heir || childAt(paragraph, 'w:pPr', 'w:sectPr')) return
+  // A cell needs a paragraph, the format of a section hangs on its last one, and a table of contents may end in it.
+  if (!heir || signs.length || childAt(paragraph, 'w:pPr', 'w:sectPr')) return
   const format = childAt(heir, 'w:pPr')
   const place = heir === siblings[at + 1] ? (format ? format.nextSibling : heir.firstChild) : null
   // A range that lies wholly in it goes with it.

@@ -3,6 +3,7 @@
 import type { Element } from '@xmldom/xmldom'
 import { sameEnds } from '../find-words.ts'
 import { childAt, childrenOf, closest, elementsIn, insertAfter, make, remove } from '../xml.ts'
+import { type Field, fieldsIn, fieldsThatStay, repeatsWords, signsOfOthers } from './fields.ts'
 
 /** The boxes of forms are drawn with signs of fonts that have no letters. */
 const SYMBOLS: Record<string, string> = {
@@ -55,7 +56,7 @@ let lastId = 1_000_000
 export const mark = (near: Element, name: 'w:ins' | 'w:del', { author, date }: NonNullable<Tracked>) =>
   make(near, name, { 'w:id': String(++lastId), 'w:author': author, 'w:date': date })
 
-interface Stretch {
+export interface Stretch {
   run: Element
   start: number
   end: number
@@ -89,27 +90,34 @@ function setText(element: Element, text: string) {
   element.setAttribute('xml:space', 'preserve')
 }
 
+/** What follows it goes on in a run, or in a tracked insertion, of its own. */
+function splitBehind(part: Element) {
+  if (!part.nextSibling) return
+  const whole = part.parentNode as Element
+  const rest = whole.cloneNode(false) as Element
+  const format = childAt(whole, 'w:rPr')
+  if (format) rest.appendChild(format.cloneNode(true))
+  while (part.nextSibling) rest.appendChild(part.nextSibling)
+  insertAfter(rest, whole)
+}
+
 /** So that a run begins at the offset. */
 function splitAt(paragraph: Element, offset: number) {
   const stretch = stretchesOf(paragraph).find(({ start, end }) => start < offset && offset < end)
-  if (!stretch) return
-  const { run } = stretch
-  const [format, ...parts] = childAt(run, 'w:rPr') ? childrenOf(run) : [undefined, ...childrenOf(run)]
-  const rest = run.cloneNode(false) as Element
-  if (format) rest.appendChild(format.cloneNode(true))
-  let at = stretch.start
-  for (const part of parts) {
-    const text = signOf(part!)
-    if (at >= offset) rest.appendChild(part!)
-    else if (at + text.length > offset) {
-      const second = part!.cloneNode(false) as Element
-      setText(second, text.slice(offset - at))
-      setText(part!, text.slice(0, offset - at))
-      rest.appendChild(second)
-    }
+  let at = stretch?.start ?? 0
+  for (const part of stretch ? childrenOf(stretch.run) : []) {
+    const text = signOf(part)
+    const length = offset - at
     at += text.length
+    if (at < offset) continue
+    if (at > offset) {
+      const second = part.cloneNode(false) as Element
+      setText(second, text.slice(length))
+      setText(part, text.slice(0, length))
+      insertAfter(second, part)
+    }
+    return splitBehind(part)
   }
-  insertAfter(rest, run)
 }
 
 /** A run in the format of another, or in the one that an empty paragraph has in store. */
@@ -160,7 +168,8 @@ function strikeOut(run: Element, tracked: Tracked) {
     }
     return
   }
-  for (const part of childrenOf(run)) if (signOf(part)) run.removeChild(part)
+  for (const part of childrenOf(run))
+    if (signOf(part) || /^w:(fldChar|instrText)$/.test(part.nodeName)) run.removeChild(part)
   if (childrenOf(run).every(({ nodeName }) => nodeName === 'w:rPr')) remove(run)
 }
 
@@ -177,7 +186,9 @@ function writeOutField(field: Element) {
     run.appendChild(part)
     return run
   }
-  const sign = (type: string) => runOf(make(field, 'w:fldChar', { 'w:fldCharType': type }))
+  const lock = field.getAttribute('w:fldLock')
+  const sign = (type: string) =>
+    runOf(make(field, 'w:fldChar', { 'w:fldCharType': type, ...(lock && { 'w:fldLock': lock }) }))
   const code = make(field, 'w:instrText')
   setText(code, field.getAttribute('w:instr') ?? '')
   const text = field.firstChild
@@ -195,40 +206,95 @@ export function strikeOutFormulas(paragraph: Element, tracked: Tracked) {
   }
 }
 
-/** With its notes, pictures, fields and formulas. */
-export function strikeOutAll(paragraph: Element, tracked: Tracked) {
+/** With a type, a break ends a page. */
+const isNoText = (part: Element) =>
+  /^(w:(fldChar|drawing|pict|object|\w+Reference)|mc:AlternateContent)$/.test(part.nodeName) ||
+  part.hasAttribute('w:type')
+
+/** Gives what is no text a run of its own, so that a field begins and ends with one and a picture outlives the words. */
+function isolateSigns(paragraph: Element) {
+  for (const { run } of stretchesOf(paragraph)) {
+    const parts = childrenOf(run)
+    for (const [at, part] of parts.entries()) {
+      if (!isNoText(part)) continue
+      if (at && parts[at - 1]!.nodeName !== 'w:rPr') splitBehind(parts[at - 1]!)
+      splitBehind(part)
+    }
+  }
+}
+
+/** With its notes, pictures, fields and formulas. Leaves and returns the signs of fields that begin or end elsewhere. */
+export function strikeOutAll(paragraph: Element, tracked: Tracked): Element[] {
   strikeOutFormulas(paragraph, tracked)
   for (const field of elementsIn(paragraph, 'w:fldSimple')) writeOutField(field)
   // Without its text, a field to fill in would show its hint.
   for (const field of elementsIn(paragraph, 'w:sdt'))
     if (closest(field, 'w:p') === paragraph) dissolve(field, childAt(field, 'w:sdtContent'))
-  for (const { run } of stretchesOf(paragraph)) {
+  isolateSigns(paragraph)
+  const stretches = stretchesOf(paragraph)
+  const signs = signsOfOthers(stretches)
+  for (const { run } of stretches) {
+    if (signs.includes(run)) continue
     strikeOut(run, tracked)
     if (!tracked) remove(run)
   }
+  return signs
 }
 
 /** A rare character is two units long. */
 const isWithinWord = (text: string, at: number) => /^([\w.,]{2}|[\ud800-\udbff])/.test(text.slice(at - 1, at + 1))
 
-/** A tracked insertion holds no other: the one around the place ends behind it. */
-function endInsertion(place: Element): Element {
-  const around = place.parentNode as Element
-  if (around.nodeName !== 'w:ins') return place
-  const rest = around.cloneNode(false) as Element
-  while (place.nextSibling) rest.appendChild(place.nextSibling)
-  if (rest.firstChild) insertAfter(rest, around)
-  return around
+/** A tracked insertion holds no other: the one around it is split there. */
+function liftOut(addition: Element) {
+  const around = addition.parentNode as Element
+  if (around.nodeName !== 'w:ins') return
+  splitBehind(addition)
+  insertAfter(addition, around)
+  if (!around.firstChild) remove(around)
 }
 
-/** Touches only what differs, in whole words and numbers. */
-export function replaceText(paragraph: Element, from: number, to: number, text: string, tracked?: Tracked) {
-  const old = paragraphText(paragraph).slice(from, to)
+/** Also a short one, if it stands there. */
+function fieldsAt(paragraph: Element, from: number, to: number): Field[] {
+  for (const { run, start, end } of stretchesOf(paragraph)) {
+    const field = closest(run, 'w:fldSimple')
+    if (field && start <= to && end >= from) writeOutField(field)
+  }
+  isolateSigns(paragraph)
+  return fieldsIn(stretchesOf(paragraph))
+}
+
+function createRuns(paragraph: Element, model: Element | undefined, text: string, fields: Field[]): Element[] {
+  const ends = [0, ...fields.map(({ end }) => end)]
+  return ends.flatMap((end, at) => {
+    const words = text.slice(end, fields[at]?.start)
+    const field = fields[at]?.runs.map((run) => run.cloneNode(true) as Element) ?? []
+    return words ? [createRun(paragraph, model, words), ...field] : field
+  })
+}
+
+/** Touches only what differs, in whole words and numbers. With `isEverywhere` they change wherever they stand. */
+function replaceColumn(
+  paragraph: Element,
+  from: number,
+  to: number,
+  text: string,
+  tracked: Tracked,
+  isEverywhere: boolean,
+) {
+  const whole = paragraphText(paragraph)
+  const old = whole.slice(from, to)
   let [start, end] = sameEnds(old, text)
   while (start && (isWithinWord(old, start) || isWithinWord(text, start))) start--
   while (end && (isWithinWord(old, old.length - end) || isWithinWord(text, text.length - end))) end--
-  const added = text.slice(start, text.length - end)
-  const [first, last] = [from + start, to - end]
+  const [changed, unchanged] = [from + start, to - end]
+  const fields = fieldsAt(paragraph, changed, unchanged).filter(
+    (field) => !(isEverywhere && field.start <= from && to <= field.end && repeatsWords(field)),
+  )
+  // Word would write a field also over a part of the new text.
+  const touched = fields.filter((field) => field.start < unchanged && field.end > changed)
+  const first = Math.min(changed, ...touched.map(({ start }) => start))
+  const last = Math.max(unchanged, ...touched.map(({ end }) => end))
+  const added = whole.slice(first, changed) + text.slice(start, text.length - end) + whole.slice(unchanged, last)
 
   splitAt(paragraph, last)
   splitAt(paragraph, first)
@@ -237,14 +303,39 @@ export function replaceText(paragraph: Element, from: number, to: number, text: 
   const before = written.findLast((stretch) => stretch.end <= first)
   const model = (longestOf(replaced) ?? before ?? written[0])?.run
   if (added) {
-    const run = createRun(paragraph, model, added)
-    const place = replaced.at(-1)?.run ?? before?.run
-    const addition = tracked ? mark(paragraph, 'w:ins', tracked) : run
-    if (tracked) addition.appendChild(run)
-    if (place) insertAfter(addition, tracked ? endInsertion(place) : place)
-    else if (model) model.parentNode!.insertBefore(addition, model)
+    const addition = tracked ? mark(paragraph, 'w:ins', tracked) : make(paragraph, 'w:ins')
+    const stay = fieldsThatStay(touched, whole.slice(first, last), added, first)
+    for (const run of createRuns(paragraph, model, added, stay)) addition.appendChild(run)
+    const place = (replaced.at(-1) ?? before)?.run
+    const around = fields.find(({ runs }) => runs.includes(place ?? model!))?.runs
+    if (place) insertAfter(addition, around?.at(-1) ?? place)
+    else if (model) (around?.[0] ?? model).parentNode!.insertBefore(addition, around?.[0] ?? model)
     else paragraph.appendChild(addition)
-    releaseFields(run)
+    releaseFields(addition)
+    if (tracked) liftOut(addition)
+    else dissolve(addition)
   }
-  for (const { run } of replaced) strikeOut(run, tracked)
+  const gone = [...replaced.map(({ run }) => run), ...touched.flatMap(({ runs }) => runs)]
+  for (const run of new Set(gone)) strikeOut(run, tracked)
+}
+
+/** Tabs stay: those of a header may stand for its middle and its right end. */
+export function replaceText(
+  paragraph: Element,
+  from: number,
+  to: number,
+  text: string,
+  tracked?: Tracked,
+  isEverywhere = false,
+) {
+  const columns = text.split('\t')
+  const olds = paragraphText(paragraph).slice(from, to).split('\t')
+  if (olds.length !== columns.length) return replaceColumn(paragraph, from, to, text, tracked, isEverywhere)
+  // From the end, so that the places before it stay where they are.
+  let end = to
+  for (const [at, old] of [...olds.entries()].reverse()) {
+    const start = end - old.length
+    if (old !== columns[at]) replaceColumn(paragraph, start, end, columns[at]!, tracked, isEverywhere)
+    end = start - 1
+  }
 }
