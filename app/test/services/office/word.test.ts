@@ -13,6 +13,9 @@ import {
   Paragraph,
   SimpleField,
   SymbolRun,
+  Table,
+  TableCell,
+  TableRow,
   Textbox,
   TextRun,
 } from 'docx'
@@ -385,6 +388,28 @@ test('no field writes its old text over a new one, pages are counted on, and tra
   const tracked = mainPart(folder, 'c.docx').replaceAll(/<w:del [^>]*\/>/g, '') // the ends of paragraphs
   expect(paragraphTexts(tracked.replace(/<w:del .*?<\/w:del>/gs, ''))).toEqual(rows.map(([, , , after]) => after))
   expect(paragraphTexts(tracked.replace(/<w:ins .*?<\/w:ins>/gs, ''))).toEqual(rows.map(([before]) => before))
+})
+
+test('a form keeps its place for a stamp each time its cell is filled, and a new row begins without', async () => {
+  const row = (...cells: string[][]) =>
+    new TableRow({
+      children: cells.map((lines) => new TableCell({ children: lines.map((line) => new Paragraph(line)) })),
+    })
+  const table = new Table({ rows: [row(['单位意见'], ['', '（盖章）　年　月　日']), row(['姓名'], ['张三', '李四'])] })
+  const fill = (text: string) => JSON.stringify([{ row: '单位意见', fill: [null, text] }])
+  const { office } = startOffice({
+    'a.docx': await Packer.toBuffer(new Document({ sections: [{ children: [table] }] })),
+    'a.json': fill('同意。'),
+    'b.json': fill('不同意。\n（盖章）　2026年5月8日'),
+    'c.json': '[{"row": "单位意见", "insert": [["上级意见"]]}, {"row": "姓名", "fill": [null, "王五"]}]',
+  })
+  office('b.docx', '--input', 'a.docx', '--input', 'a.json')
+  expect(office('--input', 'b.docx')).toContain('| 单位意见 | 同意。<br>（盖章）　年　月　日 |')
+  office('c.docx', '--input', 'b.docx', '--input', 'b.json', '--input', 'c.json')
+  expect(office('--input', 'c.docx')).toBe(`| 单位意见 | 不同意。<br>（盖章）　2026年5月8日 |
+| --- | --- |
+| 上级意见 |  |
+| 姓名 | 王五 |`)
 })
 
 test.for([

@@ -181,12 +181,40 @@ function deleteParagraph(paragraph: Element, tracked: Tracked) {
 
 const cellText = (cell: Element) => paragraphsOf(cell).map(paragraphText).join('').trim()
 
+const isBlank = (paragraph: Element) => !paragraphText(paragraph).trim()
+
+/** Also with its blanks filled in, such as those of a date. */
+function repeats(text: string, line: string): boolean {
+  const words = line.trim().split(/[\s_]+/)
+  let end = 0
+  for (const word of words) {
+    const at = text.indexOf(word, end)
+    if (at < 0) return false
+    end = at + word.length
+  }
+  return text.trimStart().startsWith(words[0]!) || text.trimEnd().endsWith(words.at(-1)!)
+}
+
+/** What a form has below an empty line is its own, such as the place for a stamp, and takes what the text has for it. */
 function fillCell(cell: Element, text: string, tracked: Tracked) {
-  const [first, ...others] = paragraphsOf(cell)
-  if (!first) refuse(`这一格里不是文字，填不了“${text}”`)
-  for (const paragraph of others) deleteParagraph(paragraph, tracked)
+  const paragraphs = paragraphsOf(cell)
+  const first = paragraphs[0] ?? refuse(`这一格里不是文字，填不了“${text}”`)
+  const gap = paragraphs.findIndex(isBlank)
+  const own = gap < 0 ? [] : paragraphs.slice(Math.max(gap, 1))
+  for (const paragraph of paragraphs.slice(1, paragraphs.length - own.length)) deleteParagraph(paragraph, tracked)
+  const write = (paragraph: Element, text: string) =>
+    replaceText(paragraph, 0, paragraphText(paragraph).length, text, tracked)
+
+  const lines = text.split('\n')
+  for (const line of own.filter((each) => !isBlank(each)).reverse()) {
+    if (!repeats(lines.at(-1) ?? '', paragraphText(line))) break
+    write(line, lines.pop()!)
+  }
+  const rest = lines.join('\n')
   strikeOutFormulas(first, tracked)
-  replaceText(first, 0, paragraphText(first).length, text, tracked)
+  // The only empty line stays one, for the next text.
+  if (rest && own[0] && !isBlank(own[0])) first.parentNode!.insertBefore(createParagraph(first, rest, tracked), first)
+  else write(first, rest)
 }
 
 function fillRow(row: Element, texts: (string | null)[], tracked: Tracked) {
@@ -213,6 +241,8 @@ function createRow(model: Element, texts: (string | null)[], tracked: Tracked): 
     if (element.nodeName === 'w:vMerge') element.setAttribute('w:val', 'restart')
     for (const id of ['w14:paraId', 'w14:textId']) element.removeAttribute(id)
   }
+  for (const cell of columnsOf(row))
+    for (const paragraph of cell ? paragraphsOf(cell).slice(1) : []) deleteParagraph(paragraph, undefined)
   const rest = columnsOf(row).slice(texts.length)
   fillRow(
     row,
