@@ -2,17 +2,18 @@
 import type { Sharp } from 'sharp'
 import type { DecodedImage } from './image-codec.ts'
 
-export async function decodeWithSharp(bytes: Uint8Array): Promise<DecodedImage | null> {
+/** `page` counts from 0. */
+export async function decodeWithSharp(bytes: Uint8Array, page = 0): Promise<DecodedImage | null> {
   const { default: sharp } = await import('sharp') // loads a native library: only when an image must shrink
   // Photos carry their rotation in metadata that the new file will not have.
-  const { autoOrient, format, pages } = await sharp(bytes).metadata()
+  const { autoOrient, format, pages } = await sharp(bytes, { page }).metadata()
   const { width, height } = autoOrient
   if (!width || !height) return null
   return {
     width,
     height,
     ...(format === 'tiff' && { pages }),
-    encode: (...how) => encodeResized(sharp(bytes).autoOrient(), ...how),
+    encode: (...how) => encodeResized(sharp(bytes, { page }).autoOrient(), ...how),
   }
 }
 

@@ -267,14 +267,16 @@ export interface Picture {
   mime: 'image/png' | 'image/jpeg'
   width: number
   height: number
+  /** Of its file, which is more than one picture if a scanner wrote it. */
+  pages: number
 }
 
 /** Enough for a whole page in print. */
 const MAX_PICTURE_EDGE = 2000
 const PHOTO_QUALITY = 88
 
-/** `href` as the Markdown has it, from the folder of its file. Turned upright, and no larger than print needs. */
-export async function readPicture(href: string, source: Input): Promise<Picture> {
+/** `href` as the Markdown has it, from the folder of its file. Turned upright, and no larger than print needs. `page` counts from 0. */
+export async function readPicture(href: string, source: Input, page = 0): Promise<Picture> {
   if (/^(https?|data):/i.test(href)) refuse(`图片要先存成本机文件：${href.slice(0, 100)}`)
   const written = resolve(dirname(source.path), href)
   const path = href.startsWith('file:')
@@ -284,13 +286,13 @@ export async function readPicture(href: string, source: Input): Promise<Picture>
       : querystring.unescape(written)
   try {
     const bytes = readFileSync(path)
-    const image = await decodeWithSharp(bytes)
+    const image = await decodeWithSharp(bytes, page)
     if (!image) throw new Error('尺寸为 0')
     const scale = Math.min(1, MAX_PICTURE_EDGE / Math.max(image.width, image.height))
     const [width, height] = [Math.round(image.width * scale), Math.round(image.height * scale)]
     const isPhoto = /\.(jpe?g|heic|webp|tiff?)$/i.test(path)
     const encoded = await image.encode(width, height, isPhoto ? PHOTO_QUALITY : undefined)
-    return { bytes: encoded, mime: isPhoto ? 'image/jpeg' : 'image/png', width, height }
+    return { bytes: encoded, mime: isPhoto ? 'image/jpeg' : 'image/png', width, height, pages: image.pages ?? 1 }
   } catch (error) {
     refuse(`图片读不出来：${path}（${messageOf(error)}）`)
   }

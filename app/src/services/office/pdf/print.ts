@@ -1,6 +1,6 @@
 // Prints Markdown or HTML with the installed browser. Nothing in the pages runs, and of files they get pictures only.
 import { readFileSync } from 'node:fs'
-import { basename, join } from 'node:path'
+import { join } from 'node:path'
 import querystring from 'node:querystring'
 import { marked } from 'marked'
 import type { Browser, Page } from 'playwright-core'
@@ -26,6 +26,9 @@ const FOLDER = `${HOST}/here/`
 const CHART = { width: 640, height: 320 }
 /** Each has a large photo in memory. */
 const PRINTED_AT_ONCE = 4
+
+/** In pixels. Photos may hold a small copy of themselves as another page. */
+const THUMBNAIL_EDGE = 256
 
 /** Of a sheet between its margins, in pixels, with room for the outer lines of a table. */
 const WIDTHS = { upright: 610, landscape: 939 }
@@ -133,11 +136,21 @@ const PRINTERS: [RegExp, (source: Input) => Promise<{ markup: string; layout: La
   ],
   [
     /\.(png|jpe?g|webp|tiff?|gif|bmp)$/i,
-    async ({ path }) => {
-      const picture = encodeURIComponent(basename(path))
-      const fill = 'display:block;margin:auto;max-width:100%;max-height:285mm'
+    async (source) => {
+      const first = await readPicture(source.path, source)
+      const behind = await mapWithConcurrency(
+        Array.from({ length: first.pages - 1 }, (_, at) => at + 1),
+        PRINTED_AT_ONCE,
+        (page) => readPicture(source.path, source, page),
+      )
+      const pictures = [first, ...behind.filter(({ width, height }) => Math.max(width, height) > THUMBNAIL_EDGE)]
+      const fill = 'display:block;margin:auto;max-width:100%;max-height:285mm;break-after:page'
+      const images = pictures.map(({ mime, bytes }) => {
+        const data = Buffer.from(bytes).toString('base64')
+        return `<img src="data:${mime};base64,${data}" style="${fill}">`
+      })
       return {
-        markup: pageWith(`<img src="${picture}" style="${fill}">`),
+        markup: pageWith(images.join('')),
         layout: { margin: { top: '5mm', left: '5mm', right: '5mm' } },
       }
     },
