@@ -10,7 +10,7 @@ const NUMBER =
 /** Where they end, a printed page has nothing but space. */
 const TABLE_HEAD = /^\|( --- \|)+$/gm
 /** What a reader says of pictures of text, which nobody has compared. */
-const SCANNED = /^第 [\d、]+ 页没有文字.*$/gm
+const SCANNED = /^第 [\d、]+ 页几乎没有文字.*$/gm
 const NEAR_CHARS = 60
 /** Below it, two texts are no versions of each other. */
 const MIN_SHARE = 0.4

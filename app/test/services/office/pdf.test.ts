@@ -27,22 +27,29 @@ const spacedOut = `<meta charset="utf-8"><meta http-equiv="refresh" content="0; 
 <p style="letter-spacing: 3px">张𬀩 合计 580 元</p><p>in two words</p>`
 
 test('Markdown, HTML and pictures become one PDF, whose pages can be taken out and read', async () => {
-  const photo = await sharp({ create: { width: 60, height: 40, channels: 3, background: 'red' } })
+  const photo = await sharp({ create: { width: 600, height: 400, channels: 3, background: 'red' } })
     .jpeg()
     .toBuffer()
-  const { folder, office } = startOffice({ '照片 #1.jpg': photo })
+  const scan = await sharp([photo, photo], { join: { animated: true } })
+    .tiff()
+    .toBuffer()
+  const { folder, office } = startOffice({
+    '照片 #1.jpg': photo,
+    'scan.tif': scan,
+    'app.html': '<img src="scan.tif" width="100%" height="900">Scanned with an app',
+  })
   const path = join(folder, '照片 #1.jpg')
   writeFileSync(join(folder, 'a.md'), `${report}\n![](${path})`)
   writeFileSync(join(folder, 'b.html'), `${spacedOut}<img src="${pathToFileURL(path)}">`)
-  const sources = ['a.md', 'b.html', '照片 #1.jpg'].flatMap((source) => ['--input', source])
+  const sources = ['a.md', 'b.html', '照片 #1.jpg', 'scan.tif', 'app.html'].flatMap((source) => ['--input', source])
   expect(office('全部.pdf', ...sources)).toContain('已写入')
   const text = office('--input', '全部.pdf')
   expect(text).toMatch(/第 1 页\n年度报告\n一、收入\n区域 +收入\n华东 +1,200\n/)
   expect(text).toContain('各区收入')
   expect(text).toContain('第 2 页\n张𬀩 合计 580 元\nin two words\n')
-  expect(text).toContain('第 3 页没有文字')
+  expect(text).toContain('第 3、4、5、6 页几乎没有文字')
 
-  expect(readFileSync(join(folder, '全部.pdf'), 'latin1').match(/DCTDecode/g)).toHaveLength(3) // the photo, however named
+  expect(readFileSync(join(folder, '全部.pdf'), 'latin1').match(/DCTDecode/g)).toHaveLength(5) // one for each source, however named
   expect(office('照片.pdf', '--input', '全部.pdf', '--pages', '3')).toContain('已写入')
   expect(office('--compare', '--input', '照片.pdf', '--input', '全部.pdf')).toContain('前一个文件没有比较完：第 1 页')
   office('--input', '照片.pdf', '--images', 'pages')

@@ -16,6 +16,9 @@ function pageNumbers(pages: string | undefined, count: number, isForReading = fa
   })
 }
 
+/** Apps for scanning write their name on each page. */
+const SHORT_TEXT = 30
+
 async function read(input: Input, { pages, images, compare }: Options): Promise<string> {
   const file = await openPdf(input)
   const withoutText: number[] = []
@@ -26,7 +29,7 @@ async function read(input: Input, { pages, images, compare }: Options): Promise<
     const page = file.readPage(number)
     lines.push(linesOf(page))
     const text = textOfLines(lines.at(-1)!)
-    if (!text) withoutText.push(number)
+    if (!text || (text.length < SHORT_TEXT && file.isPictured(number))) withoutText.push(number)
     texts.push([`--- 第 ${number} 页`, text, ...page.notes.map((note) => `[批注] ${note}`)].filter(Boolean).join('\n'))
     if (!images) continue
     const { default: sharp } = await import('sharp')
@@ -40,7 +43,7 @@ async function read(input: Input, { pages, images, compare }: Options): Promise<
   const result = compare ? [textOfLines(withoutMargins(lines))] : texts
   if (!compare && numbers.length < file.pageCount) result.push(`这个文件共 ${file.pageCount} 页`)
   if (withoutText.length && !images)
-    result.push(`第 ${withoutText.join('、')} 页没有文字，多半是扫描件：加 --images "文件夹" 存成图片，再看图`)
+    result.push(`第 ${withoutText.join('、')} 页几乎没有文字，多半是扫描件：加 --images "文件夹" 存成图片，再看图`)
   return result.join('\n')
 }
 

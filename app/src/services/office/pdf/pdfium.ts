@@ -42,7 +42,8 @@ const [FIRST_HALF, SECOND_HALF] = [0xd800 >> 10, 0xdc00 >> 10]
 
 /** Boxes with a list, lists, and boxes for text. */
 const TEXT_FIELDS = [4, 5, 6]
-const PATH = 2
+/** What a page consists of. */
+const [PATH, IMAGE, GROUP] = [2, 3, 5]
 /** Else the font of every viewer has them. */
 const NOT_IN_HELVETICA = /[^\s!-ÿ‘’“”–—…•€]/
 /** A form without fields, but with a font for all characters. It holds none of them: viewers have one for Chinese. */
@@ -202,6 +203,13 @@ export async function openPdf({ path, bytes }: Input) {
     return glyphs
   }
 
+  const isPicture = (object: number): boolean =>
+    library.FPDFPageObj_GetType(object) === IMAGE ||
+    (library.FPDFPageObj_GetType(object) === GROUP &&
+      Array.from({ length: library.FPDFFormObj_CountObjects(object) }, (_, at) => at).some((at) =>
+        isPicture(library.FPDFFormObj_GetObject(object, at)),
+      ))
+
   /** `number` counts from 1. The values of form fields are drawn into the page first, so they are read like its other text. */
   function withPage<Result>(number: number, use: (page: number) => Result): Result {
     const page = library.FPDF_LoadPage(document, number - 1)
@@ -226,6 +234,18 @@ export async function openPdf({ path, bytes }: Input) {
       const glyphs = withPage(number, glyphsOn)
       return { notes, glyphs, isFilledIn: glyphs.length > printed }
     },
+    /** Whether pictures cover half of it, as in a scan, which may come in strips. */
+    isPictured: (number: number) =>
+      withPage(number, (page) => {
+        const covered = Array.from({ length: library.FPDFPage_CountObjects(page) }, (_, at) => {
+          const object = library.FPDFPage_GetObject(page, at)
+          if (!isPicture(object)) return 0
+          library.FPDFPageObj_GetBounds(object, box, box + 4, box + 8, box + 12)
+          const [left, bottom, right, top] = [0, 4, 8, 12].map((place) => numberAt(place, 'float')) as FourNumbers
+          return (right - left) * (top - bottom)
+        }).reduce((sum, area) => sum + area, 0)
+        return covered > (library.FPDF_GetPageWidthF(page) * library.FPDF_GetPageHeightF(page)) / 2
+      }),
     /** As rows of red, green, blue and opacity. */
     drawPage: (number: number) =>
       withPage(number, (page) => {
