@@ -102,6 +102,7 @@ test('formulas and formats show what Excel shows', () => {
     '=+B3': '东方公司',
     '=("18:00"-"08:30")*24+"1,200"+COUNT(B2)&B2': '1209.5007',
     '=YEAR(TEXT(MID("110101199005120018",7,8),"0-00-00")+365)': '1991',
+    '=DATEVALUE("2026年1月5日")-DATEVALUE("Jan 4, 2026")': '1',
     '=IFERROR(B3+C2,"错")&IFERROR(SUM(C2,1/0),"误")': '错误',
   }
   const rows = [
@@ -345,7 +346,7 @@ test('a change leaves the texts, sheets and headings in formulas that were fille
   }
 })
 
-test('a change reaches what is calculated with a name, as an array and beside a value from another file', () => {
+test('a change reaches what is calculated with a name, as an array, below merged cells and beside a value from another file', () => {
   const { office, folder } = startOffice({
     'a.json': '{"rows": [[7], [2], ["=50"], ["=59"], ["=9"], ["=9+0"], ["=5"], ["=5+0"]]}',
     'b.json': '{"A1": 1000}',
@@ -365,6 +366,7 @@ test('a change reaches what is calculated with a name, as an array and beside a 
     ['<f>9+0<', '<f>总额<'],
     ['<f>5<', '<f>余额<'],
     ['<f>5+0<', '<f>A7+A1<'],
+    ['</sheetData>', '</sheetData><mergeCells count="1"><mergeCell ref="A1:A2"/></mergeCells>'],
   ])
   edit('xl/workbook.xml', [
     [

@@ -142,6 +142,8 @@ function summarize(name: string, target: Value, conditions: Value[]): Value {
 }
 
 const FOR_EACH_CELL: Record<string, (...args: Plain[]) => Plain> = {
+  // The engine's own knows dates in English, and ours 2026年1月5日.
+  DATEVALUE: (text) => ownFunction('DATEVALUE')([wrapped(text!)]).value ?? Math.floor(numberMeant(text!)),
   TEXT(value, format) {
     const number = numberMeant(value!)
     return Number.isNaN(number) ? value! : showNumber(number, String(format))
@@ -155,7 +157,7 @@ const FOR_EACH_CELL: Record<string, (...args: Plain[]) => Plain> = {
 /** Of these the engine calculates only the first cell. */
 const OF_ONE_CELL = `ISNUMBER ISTEXT ISNONTEXT ISLOGICAL ISBLANK ISERROR ISERR ISNA ISEVEN ISODD NOT N T
   LEFT RIGHT MID FIND SEARCH TRIM CLEAN SUBSTITUTE REPLACE UPPER LOWER PROPER EXACT LEN REPT CODE CHAR VALUE
-  YEAR MONTH DAY HOUR MINUTE SECOND WEEKDAY WEEKNUM ISOWEEKNUM DATE TIME DATEVALUE TIMEVALUE DATEDIF DAYS
+  YEAR MONTH DAY HOUR MINUTE SECOND WEEKDAY WEEKNUM ISOWEEKNUM DATE TIME TIMEVALUE DATEDIF DAYS
   INT ABS SIGN MOD POWER SQRT EXP LN LOG LOG10 TRUNC ROUNDUP ROUNDDOWN CEILING FLOOR EVEN ODD`.split(/\s+/)
 /** They look up each cell of their first argument in the others. */
 const LOOKUPS = ['MATCH', 'VLOOKUP', 'HLOOKUP', 'LOOKUP', 'RANK', 'RANK.EQ']

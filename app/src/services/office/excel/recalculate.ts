@@ -100,6 +100,7 @@ function calculable(parts: Parts, sheets: Map<string, string>): Parts {
       return value ? `<${prefix}c${cell.attributes}>${value}</${prefix}c>` : undefined
     })
       .replace(/<(\w+:)?(legacyD|d)rawing(HF)?\b[^>]*\/>/g, '')
+      .replace(/<(\w+:)?mergeCells\b[\s\S]*<\/(\w+:)?mergeCells>/, '') // formulas see what lies below merged cells
       .replace(/( t="array"[^>]* ref=")([A-Z]+\d+)"/g, '$1$2:$2"') // the engine passes over those of one cell
     setPartText(needed, part, xml)
   }
