@@ -346,9 +346,9 @@ test('a change leaves the texts, sheets and headings in formulas that were fille
   }
 })
 
-test('a change reaches what is calculated with a name, as an array, below merged cells and beside a value from another file', () => {
+test('a change reaches what is calculated with names, arrays, merged or filtered cells and values from another file', () => {
   const { office, folder } = startOffice({
-    'a.json': '{"rows": [[7], [2], ["=50"], ["=59"], ["=9"], ["=9+0"], ["=5"], ["=5+0"]]}',
+    'a.json': '{"rows": [[7], [2], ["=50"], ["=59"], ["=9"], ["=9+0"], ["=5"], ["=5+0"], ["=6"]]}',
     'b.json': '{"A1": 1000}',
   })
   office('a.xlsx', '--input', 'a.json')
@@ -366,7 +366,10 @@ test('a change reaches what is calculated with a name, as an array, below merged
     ['<f>9+0<', '<f>总额<'],
     ['<f>5<', '<f>余额<'],
     ['<f>5+0<', '<f>A7+A1<'],
-    ['</sheetData>', '</sheetData><mergeCells count="1"><mergeCell ref="A1:A2"/></mergeCells>'],
+    ['<f>6<', '<f>SUBTOTAL(9,A1:A2)<'],
+    ['<row r="2"', '<row r="2" hidden="1"'],
+    ['</sheetData>', '</sheetData><autoFilter ref="A1:A2"><filterColumn colId="0"/></autoFilter>'],
+    ['</autoFilter>', '</autoFilter><mergeCells count="1"><mergeCell ref="A1:A2"/></mergeCells>'],
   ])
   edit('xl/workbook.xml', [
     [
@@ -378,7 +381,7 @@ test('a change reaches what is calculated with a name, as an array, below merged
   writeFileSync(join(folder, 'a.xlsx'), packParts(parts))
   office('b.xlsx', '--input', 'a.xlsx', '--input', 'b.json')
   expect(office('--input', 'b.xlsx').match(/^\| \d.*(?= \|)/gm)).toEqual(
-    [1000, 2, 50, 1052, 1002, 1002, 5, 1005].map((value, at) => `| ${at + 1} | ${value}`),
+    [1000, 2, 50, 1052, 1002, 1002, 5, 1005, 1000].map((value, at) => `| ${at + 1} | ${value}`),
   )
 })
 

@@ -102,7 +102,9 @@ function calculable(parts: Parts, sheets: Map<string, string>): Parts {
       .replace(/<(\w+:)?(legacyD|d)rawing(HF)?\b[^>]*\/>/g, '')
       .replace(/<(\w+:)?mergeCells\b[\s\S]*<\/(\w+:)?mergeCells>/, '') // formulas see what lies below merged cells
       .replace(/( t="array"[^>]* ref=")([A-Z]+\d+)"/g, '$1$2:$2"') // the engine passes over those of one cell
-    setPartText(needed, part, xml)
+    // Excel never adds up what a filter hides, and the engine only if 109 asks for it in place of 9.
+    const isFiltered = /<(\w+:)?filterColumn\b/.test(xml)
+    setPartText(needed, part, isFiltered ? xml.replace(/\bSUBTOTAL\((?=\d,)/g, 'SUBTOTAL(10') : xml)
   }
   return needed
 }
