@@ -37,7 +37,8 @@ function openCells({ Sheets, SheetNames }: WorkBook) {
     const { '!data': data = [], '!merges': merges = [] } = Sheets[sheet]!
     const range = merges.find(({ s, e }) => r >= s.r && r <= e.r && c >= s.c && c <= e.c)
     if (range && (range.s.r !== r || range.s.c !== c)) return repeat(cellAt(sheet, range.s.r, range.s.c) as Cell)
-    const written = data[r]?.[c]
+    if (!data[r]) return EMPTY
+    const written = data[r][c]
     const text = written ? oneLine(shown(written)) : ''
     const { value, format = '' } =
       written && written.t !== 's' ? { value: written.v as number, format: textOf(written.z) } : readCellText(text)
@@ -51,7 +52,7 @@ function openCells({ Sheets, SheetNames }: WorkBook) {
         return (SheetNames.length > 1 ? `${sheet}!` : '') + utils.encode_cell({ r, c })
       },
       get total() {
-        return totalLabelIn(data[r] ?? [])
+        return totalLabelIn(data[r]!)
       },
       counts(name) {
         const isCompared = !name || name === 'DATE'
@@ -78,11 +79,12 @@ function openCells({ Sheets, SheetNames }: WorkBook) {
     if (!SheetNames.includes(sheet)) refuse(`没有工作表「${sheet}」。有：${SheetNames.join('、')}`)
     const { s: start, e: end } = utils.decode_range(range.replaceAll('$', '').toUpperCase())
     const { e: last } = utils.decode_range(Sheets[sheet]!['!ref'] ?? 'A1')
-    const [top, bottom] = start.r < 0 ? [0, last.r] : [start.r, end.r]
-    const [left, right] = start.c < 0 ? [0, last.c] : [start.c, end.c]
-    if (/(?<!\d)0/.test(range) || top > bottom || left > right) refuse(`没有 ${range} 这样的地址`)
-    const rows = Array.from({ length: bottom - top + 1 }, (_, down) =>
-      Array.from({ length: right - left + 1 }, (_, across) => cellAt(sheet, top + down, left + across)),
+    if (/(?<!\d)0/.test(range) || start.r > end.r || start.c > end.c) refuse(`没有 ${range} 这样的地址`)
+    const [top, left] = [Math.max(0, start.r), Math.max(0, start.c)] // below 0 for whole columns and rows
+    const lengthOf = (first: number, end: number, last: number) =>
+      Math.max(first, end < 0 ? last : Math.min(end, last)) - first + 1
+    const rows = Array.from({ length: lengthOf(top, end.r, last.r) }, (_, down) =>
+      Array.from({ length: lengthOf(left, end.c, last.c) }, (_, across) => cellAt(sheet, top + down, left + across)),
     )
     const [height, width] = [rows.length, rows[0]!.length]
     return height * width === 1 ? rows[0]![0]! : { kind: 5, rows, height, width, originRow: top + 1 }
@@ -155,9 +157,10 @@ function totalsAmong(cells: Cell[]): Cell[] {
   const addsUp = ({ formula, place }: Cell) =>
     !/[*/]/.test(formula) &&
     formula.match(/[A-Z]+\d+/g)?.some((other) => places.has(place.replace(/[A-Z]+\d+$/, other)))
-  return cells
-    .map((cell) => ({ ...cell, text: (isNamed && cell.total) || (addsUp(cell) ? `=${cell.formula}` : '') }))
-    .filter(({ text }) => text)
+  return cells.flatMap((cell) => {
+    const text = (isNamed && cell.total) || (addsUp(cell) && `=${cell.formula}`)
+    return text ? { ...cell, text } : []
+  })
 }
 
 /** Without the digits that only the computer has: to it, 0.1 and 0.2 make 0.30000000000000004. */
