@@ -1,8 +1,7 @@
-// The library that opens, draws and joins PDF files. It speaks C: whatever it hands out lies in its own memory.
-import { readFileSync } from 'node:fs'
-import { join } from 'node:path'
-import { init, type WrappedPdfiumModule } from '@embedpdf/pdfium'
+// Opens, draws and joins PDF files.
 import { type Input, refuse, refuseLocked } from '../format.ts'
+import { drawFormValues } from './form-values.ts'
+import { GROUP, IMAGE, loadLibrary, memoryOf, openDocument, readText } from './library.ts'
 
 export interface Glyph {
   text: string
@@ -40,111 +39,24 @@ export const CHINESE = /[\u2e80-\ua4cf\uf900-\uff60\u{20000}-\u{3ffff}]/u
 /** The library hands out rare characters, such as 𬀩, in two halves. */
 const [FIRST_HALF, SECOND_HALF] = [0xd800 >> 10, 0xdc00 >> 10]
 
-/** Boxes with a list, lists, and boxes for text. */
-const TEXT_FIELDS = [4, 5, 6]
-/** What a page consists of. */
-const [PATH, IMAGE, GROUP] = [2, 3, 5]
-/** Else the font of every viewer has them. */
-const NOT_IN_HELVETICA = /[^\s!-ÿ‘’“”–—…•€]/
-/** A form without fields, but with a font for all characters. It holds none of them: viewers have one for Chinese. */
-const EMPTY_FORM = `%PDF-1.4
-1 0 obj <</Type /Catalog /Pages 2 0 R /AcroForm <</Fields [] /DR <</Font <</Song 4 0 R>>>>>>>> endobj
-2 0 obj <</Type /Pages /Kids [3 0 R] /Count 1>> endobj
-3 0 obj <</Type /Page /Parent 2 0 R /MediaBox [0 0 9 9]>> endobj
-4 0 obj <</Type /Font /Subtype /Type0 /BaseFont /STSong-Light /Encoding /UniGB-UTF16-H /DescendantFonts [5 0 R]>> endobj
-5 0 obj <</Type /Font /Subtype /CIDFontType0 /BaseFont /STSong-Light /FontDescriptor 6 0 R /W [1 95 500]
-  /CIDSystemInfo <</Registry (Adobe) /Ordering (GB1) /Supplement 4>>>> endobj
-6 0 obj <</Type /FontDescriptor /FontName /STSong-Light /Flags 6 /FontBBox [-25 -254 1000 880] /ItalicAngle 0
-  /Ascent 880 /Descent -120 /CapHeight 880 /StemV 93>> endobj
-trailer <</Root 1 0 R>>`
-
 type FourNumbers = [number, number, number, number]
 
-/** The build puts it beside the command. */
-const PROGRAM = join(import.meta.dirname, 'pdfium.wasm')
-
-let loading: Promise<WrappedPdfiumModule> | undefined
-
-function load() {
-  loading ??= init({ wasmBinary: readFileSync(PROGRAM) }).then((library) => {
-    library.PDFiumExt_Init()
-    return library
-  })
-  return loading
-}
-
-/** It grows, and is then another one. */
-const memoryOf = ({ pdfium }: WrappedPdfiumModule) => (pdfium as unknown as { HEAPU8: Uint8Array }).HEAPU8
-
 export async function openPdf({ path, bytes }: Input) {
-  const library = await load()
-  const { wasmExports, getValue, stringToUTF16, UTF16ToString } = library.pdfium
+  const library = await loadLibrary()
+  const { wasmExports, getValue } = library.pdfium
 
-  function open(bytes: Buffer) {
-    const start = wasmExports.malloc(bytes.length)
-    memoryOf(library).set(bytes, start)
-    return library.FPDF_LoadMemDocument(start, bytes.length, '')
-  }
-
-  const opened = open(bytes)
+  const opened = openDocument(library, bytes)
   if (!opened && library.FPDF_GetLastError() === LOCKED) refuseLocked(path)
   const pageCount = opened && library.FPDF_GetPageCount(opened)
   if (!pageCount) refuse(`文件已损坏，或不是 PDF：${path}。请用户重新获取它`)
+  const document = drawFormValues(library, opened)
 
   /** Room for a rectangle, two numbers or a matrix. */
   const box = wasmExports.malloc(24)
   const numberAt = (place: number, type: 'float' | 'double') => getValue(box + place, type)
 
-  function textFrom(write: (place: number, length: number) => number) {
-    const length = write(0, 0)
-    const place = wasmExports.malloc(length)
-    write(place, length)
-    const text = UTF16ToString(place).trim()
-    wasmExports.free(place)
-    return text
-  }
-
   const textOf = (annotation: number, key: string) =>
-    textFrom((place, length) => library.FPDFAnnot_GetStringValue(annotation, key, place, length))
-
-  function setText(annotation: number, key: string, text: string) {
-    const size = 2 * (text.length + 1)
-    const place = wasmExports.malloc(size)
-    stringToUTF16(text, place, size)
-    library.FPDFAnnot_SetStringValue(annotation, key, place)
-    wasmExports.free(place)
-  }
-
-  const isDrawn = (field: number) =>
-    Array.from({ length: library.FPDFAnnot_GetObjectCount(field) }, (_, at) =>
-      library.FPDFPageObj_GetType(library.FPDFAnnot_GetObject(field, at)),
-    ).some((type) => type !== PATH)
-
-  /** Many programs that fill in a form only store the values, and leave drawing them to whoever shows it. */
-  function withValuesDrawn(source: number): number {
-    if (!library.FPDF_GetFormType(source)) return source
-    const form = library.PDFiumExt_InitFormFillEnvironment(source, library.PDFiumExt_OpenFormFillInfo())
-    const missing = Array.from({ length: pageCount }, (_, page) =>
-      Array.from({ length: library.EPDFPage_GetAnnotCountRaw(source, page) }, (_, at) => {
-        const field = library.EPDFPage_GetAnnotRaw(source, page, at)
-        if (!TEXT_FIELDS.includes(library.FPDFAnnot_GetFormFieldType(form, field)) || isDrawn(field)) return []
-        const value = textFrom((place, length) => library.FPDFAnnot_GetFormFieldValue(form, field, place, length))
-        return value ? [{ page, at, value }] : []
-      }),
-    ).flat(2)
-    const copy = missing.length && open(Buffer.from(EMPTY_FORM))
-    if (!copy || !library.FPDF_ImportPages(copy, source, '', 0)) return source
-    library.FPDFPage_Delete(copy, pageCount)
-    for (const { page, at, value } of missing) {
-      const field = library.EPDFPage_GetAnnotRaw(copy, page, at)
-      setText(field, 'V', value.replace(/[^\0-\uffff]/gu, '〓')) // the library would draw another character
-      setText(field, 'DA', `/${NOT_IN_HELVETICA.test(value) ? 'Song' : 'Helv'} 0 Tf 0 g`)
-      library.EPDFAnnot_GenerateFormFieldAP(field)
-    }
-    return copy
-  }
-
-  const document = withValuesDrawn(opened)
+    readText(library, (...room) => library.FPDFAnnot_GetStringValue(annotation, key, ...room))
 
   function notesOn(page: number) {
     const annotations = Array.from({ length: library.FPDFPage_GetAnnotCount(page) }, (_, at) =>
@@ -269,7 +181,7 @@ type OpenPdf = Awaited<ReturnType<typeof openPdf>>
 
 /** `pages` such as `1-3,7`; all of them without it. */
 export async function joinPdfs(parts: { file: OpenPdf; pages?: string }[]): Promise<Uint8Array> {
-  const library = await load()
+  const library = await loadLibrary()
   const { wasmExports } = library.pdfium
   const target = library.FPDF_CreateNewDocument()
   for (const { file, pages = '' } of parts)
