@@ -111,7 +111,7 @@ export function isExact({ text, encoding }: FileText, bytes: Buffer): boolean {
 }
 
 const PYTHON_CODING = /^(?:[ \t\f]*(?:#.*)?(?:\r\n?|\n))?[ \t\f]*#.*?coding[:=][ \t]*([-\w.]+)/
-/** On a server the first tells how the page is stored, and the second only how it is sent. */
+/** Where a server page has the first, that tells how it is stored, and the second only how it is sent. */
 const PAGE_ENCODINGS = [
   /<%@[^>]*\b(?:pageEncoding|codepage)\s*=\s*["']?([-\w]+)/i,
   /<(?:%@|meta\b)[^>]*\bcharset\s*=\s*["']?([-\w]+)/i,
@@ -133,7 +133,8 @@ function declaredEncoding(path: string, text: string): string | undefined {
 export function encodingToKeep(old: FileText | null | undefined, text: string, path: string): string {
   if (!old || old.encoding === 'utf8' || (text.startsWith(MARK) && !old.text.startsWith(MARK))) return 'utf8'
   const [before, now] = [old.text, text].map((each) => declaredEncoding(path, each)?.toLowerCase().replace(/[-_]/g, ''))
-  return now !== before && /^(?:utf8|65001|$)/.test(now ?? '-') ? 'utf8' : old.encoding
+  const isUtf8 = now !== undefined && /^(?:utf8|65001|$)/.test(now) // 65001: its number on Windows
+  return isUtf8 && now !== before ? 'utf8' : old.encoding
 }
 
 const codeTables = new Map<string, Map<string, number>>()
