@@ -223,6 +223,8 @@ test('of two long tables, what differs is told and nothing else', () => {
 
 const partsOf = (path: string) => openParts({ path, bytes: readFileSync(path) })
 
+const RELATIONS = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships'
+
 /** As the program itself would have saved it: with formulas that are shared, and the order of its calculation. */
 function saveLikeExcel(path: string) {
   const parts = partsOf(path)
@@ -245,10 +247,9 @@ function saveLikeExcel(path: string) {
     ['<pageMargins', '<mergeCells count="1"><mergeCell ref="A9:C9"/></mergeCells><pageMargins'],
   )
   setPartText(parts, 'xl/calcChain.xml', '<calcChain xmlns="x"><c r="D2" i="1"/></calcChain>')
-  const type = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships/calcChain'
   edit('xl/_rels/workbook.xml.rels', [
     '</Relationships>',
-    `<Relationship Id="rId99" Type="${type}" Target="calcChain.xml"/></Relationships>`,
+    `<Relationship Id="rId99" Type="${RELATIONS}/calcChain" Target="calcChain.xml"/></Relationships>`,
   ])
   edit('[Content_Types].xml', ['</Types>', '<Override PartName="/xl/calcChain.xml" ContentType="x"/></Types>'])
   writeFileSync(path, packParts(parts))
@@ -346,9 +347,9 @@ test('a change leaves the texts, sheets and headings in formulas that were fille
   }
 })
 
-test('a change reaches what is calculated with names, arrays, merged or filtered cells and values from another file', () => {
+test('a change reaches what is calculated with names, arrays, tables, merged or filtered cells and values from another file', () => {
   const { office, folder } = startOffice({
-    'a.json': '{"rows": [[7], [2], ["=50"], ["=59"], ["=9"], ["=9+0"], ["=5"], ["=5+0"], ["=6"]]}',
+    'a.json': '{"rows": [[7], [2], ["=50"], ["=59"], ["=9"], ["=9+0"], ["=5"], ["=5+0"], ["=6"], ["=8"]]}',
     'b.json': '{"A1": 1000}',
   })
   office('a.xlsx', '--input', 'a.json')
@@ -367,10 +368,24 @@ test('a change reaches what is calculated with names, arrays, merged or filtered
     ['<f>5<', '<f>余额<'],
     ['<f>5+0<', '<f>A7+A1<'],
     ['<f>6<', '<f>SUBTOTAL(9,A1:A2)<'],
+    ['<f>8<', '<f>SUM(Table_1[Column1])<'],
     ['<row r="2"', '<row r="2" hidden="1"'],
     ['</sheetData>', '</sheetData><autoFilter ref="A1:A2"><filterColumn colId="0"/></autoFilter>'],
     ['</autoFilter>', '</autoFilter><mergeCells count="1"><mergeCell ref="A1:A2"/></mergeCells>'],
+    ['</worksheet>', `<tableParts xmlns:r="${RELATIONS}"><tablePart r:id="rId1"/></tableParts></worksheet>`],
   ])
+  // As Google Sheets writes one: without a name and, for coloured rows, without headings.
+  setPartText(
+    parts,
+    'xl/tables/table1.xml',
+    `<table id="1" displayName="Table_1" ref="A1:A2" headerRowCount="0"><tableColumns><tableColumn id="1" name="Column1"/>
+      </tableColumns></table>`,
+  )
+  setPartText(
+    parts,
+    'xl/worksheets/_rels/sheet1.xml.rels',
+    `<Relationships><Relationship Id="rId1" Type="${RELATIONS}/table" Target="../tables/table1.xml"/></Relationships>`,
+  )
   edit('xl/workbook.xml', [
     [
       '</sheets>',
@@ -381,7 +396,7 @@ test('a change reaches what is calculated with names, arrays, merged or filtered
   writeFileSync(join(folder, 'a.xlsx'), packParts(parts))
   office('b.xlsx', '--input', 'a.xlsx', '--input', 'b.json')
   expect(office('--input', 'b.xlsx').match(/^\| \d.*(?= \|)/gm)).toEqual(
-    [1000, 2, 50, 1052, 1002, 1002, 5, 1005, 1000].map((value, at) => `| ${at + 1} | ${value}`),
+    [1000, 2, 50, 1052, 1002, 1002, 5, 1005, 1000, 1002].map((value, at) => `| ${at + 1} | ${value}`),
   )
 })
 

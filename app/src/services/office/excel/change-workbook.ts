@@ -36,7 +36,9 @@ function checkMerged(xml: string, sheet: string, changes: Change[]) {
 /** Other formulas know the columns of a table by their headings, and a file in which the two differ counts as damaged. */
 function checkHeadings(parts: Parts, part: string, sheet: string, changes: Change[]) {
   for (const { target } of relationsOf(parts, part).filter(({ type }) => type === 'table')) {
-    const { s: start, e: end } = utils.decode_range(openPart(parts, target)!.getAttribute('ref')!)
+    const table = openPart(parts, target)!
+    if (table.getAttribute('headerRowCount') === '0') continue // Google Sheets makes one of coloured rows
+    const { s: start, e: end } = utils.decode_range(table.getAttribute('ref')!)
     const heading = changes.find(({ address }) => {
       const { r: row, c: column } = utils.decode_cell(address)
       return row === start.r && column >= start.c && column <= end.c

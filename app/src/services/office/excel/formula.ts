@@ -64,9 +64,7 @@ export function calculate(book: WorkbookLike): boolean {
         // The engine takes the plus of =+A1 for a sum, also before a text.
         const known = formula.replace(/^\+/, '').replace(NUMBERS_OF_RANGE, '$1NUMBERS')
         if (known === formula) return
-        const setFormula = (formula: string) => {
-          cell.value = { ...fieldsOf(cell.value), formula }
-        }
+        const setFormula = (formula: string) => Object.assign(cell, { value: { ...fieldsOf(cell.value), formula } })
         setFormula(known)
         renamed.push(() => setFormula(formula))
       }),

@@ -58,11 +58,8 @@ function numberIn(value: Plain | undefined): number {
   return Math.abs(number) < 1e15 ? number : Number(number.toPrecision(15))
 }
 
-function numberMeant(value: Plain | undefined): number {
-  const number = numberIn(value)
-  const { value: read } = Number.isNaN(number) ? readCellText(String(value)) : { value: number }
-  return typeof read === 'number' ? read : Number.NaN
-}
+/** Also of a text that means one. */
+const numberMeant = (value: Plain) => numberIn(ownFunction('VALUE')([wrapped(value)]).value ?? Number.NaN)
 
 const COMPARISONS: Record<string, (one: number, other: number) => boolean> = {
   '<': (one, other) => one < other,
