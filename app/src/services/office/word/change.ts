@@ -200,7 +200,8 @@ function fillCell(cell: Element, text: string, tracked: Tracked) {
   const paragraphs = paragraphsOf(cell)
   const first = paragraphs[0] ?? refuse(`这一格里不是文字，填不了“${text}”`)
   const gap = paragraphs.findIndex(isBlank)
-  const own = gap < 0 ? [] : paragraphs.slice(Math.max(gap, 1))
+  const below = gap < 0 ? [] : paragraphs.slice(Math.max(gap, 1))
+  const own = below.every(isBlank) ? [] : below // a long text needs the room of empty lines
   for (const paragraph of paragraphs.slice(1, paragraphs.length - own.length)) deleteParagraph(paragraph, tracked)
   const write = (paragraph: Element, text: string) =>
     replaceText(paragraph, 0, paragraphText(paragraph).length, text, tracked)
