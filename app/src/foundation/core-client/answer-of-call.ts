@@ -1,15 +1,18 @@
 // Which answer of the model a piece of work carries out. It chose all calls of one answer before it saw any result.
 import { AsyncLocalStorage } from 'node:async_hooks'
 
-const answers = new AsyncLocalStorage<symbol>()
+const answers = new AsyncLocalStorage<number>()
+let answerCount = 0
 
-export const runForAnswer = <T>(task: () => Promise<T>) => answers.run(Symbol('answer'), task)
+export const runForAnswer = <T>(task: () => Promise<T>) => answers.run(++answerCount, task)
+/** Undefined for a call that no model has chosen. */
+export const getAnswerAtWork = () => answers.getStore()
 
 export interface Given<Item> {
   last: Item
   /** What the model had when it gave the answer that `last` came from. */
   before?: Item
-  answer?: symbol
+  answer?: number
 }
 
 export function give<Item>(given: Given<Item> | undefined, last: Item): Given<Item> {

@@ -148,49 +148,64 @@ describe('in a page', () => {
     expect(items).toEqual(['Ann Call', 'Eve Call', 'Chair 1 7⁹⁰ Buy', 'Chair 2 7⁹⁰ Buy', 'Bob Reply'])
   })
 
-  test('a control is refused once it stands for another item, and not because its own item has changed', async () => {
-    const list = (part: (text: string) => string) => (texts: string) => texts.split(', ').map(part).join('')
-    const links = list((text) => `<p><a href="#">${text}</a></p>`)
-    const rows = list((text) => `<p>${text} <button>Delete</button></p>`)
-    const offers = list((text) => `<p>${text.replace(':', ' <button>')}</button><button>Share</button></p>`)
+  /** As many pages do: the new texts and values go into the elements that are there. */
+  const drawInto = (html: string) =>
+    page.evaluate((html) => {
+      const textsIn = (root: Node) => {
+        const texts = document.createTreeWalker(root, NodeFilter.SHOW_TEXT)
+        return Array.from({ length: 99 }, () => texts.nextNode()).filter((text) => text !== null)
+      }
+      const { body } = new DOMParser().parseFromString(html, 'text/html')
+      const drawn = textsIn(body)
+      for (const [at, text] of textsIn(document.body).entries())
+        if (drawn[at]) text.nodeValue = drawn[at].nodeValue
+        else text.parentElement?.closest('p')?.remove()
+      const fields = [...body.querySelectorAll('input')]
+      for (const [at, field] of document.querySelectorAll('input').entries()) field.value = fields[at]?.value ?? ''
+    }, html)
+
+  const list = (part: (text: string) => string) => (texts: string) => texts.split(', ').map(part).join('')
+  const links = list((text) => `<p><a href="#">${text}</a></p>`)
+  const rows = list((text) => `<p>${text} <button>Delete</button></p>`)
+  const icons = '<button><svg></svg></button>'
+
+  test('a control that says something else is refused once, and the agent told both', async () => {
     const buttons = list((text) => `<button>${text}</button>`)
-    const month = (first: number) =>
-      [0, 7, 14, 21].map(
-        (week) => `<p>${buttons([0, 1, 2, 3, 4, 5, 6].map((day) => first + week + day).join(', '))}</p>`,
-      )
+    const edited = list((text) => `<p>${icons}<input value="${text}">${icons}</p>`)
     const cases: [isOther: boolean, before: string, now: string][] = [
       [true, links('Lunch, Budget, Offer'), links('Budget, Offer, Visit')],
-      [true, links('Lunch, Budget'), links('Budget')],
       [true, rows('Invoice 1, Invoice 2, Invoice 3'), rows('Invoice 2, Invoice 3, Invoice 4')],
-      [true, rows('张伟 销售部, 李娜 技术部, 王芳 财务部'), rows('陈杰 销售部, 杨柳 客服部, 赵敏 采购部')], // filtered late
-      [true, month(1).join(''), month(6).join('')],
-      [false, links('Home, Mail, Help'), links('首页, 邮件, 帮助')],
-      [false, offers('Ann:Follow, Bob:Following'), offers('Ann:Following, Bob:Following')],
-      [false, offers('Room 1 free:Book, Room 2 taken:Cancel'), offers('Room 1 taken:Cancel, Room 2 taken:Cancel')],
-      [
-        false,
-        rows('Order 7 boiling, Order 8 waiting, Order 9 waiting'),
-        rows('Order 7 ready, Order 8 waiting, Order 9 waiting'),
-      ],
-      [false, buttons('mine, free, free'), buttons('free, mine, free')],
-      [false, buttons('Save, Cancel, Print'), buttons('Saving, Cancel, Print')],
-      [false, buttons('12, 15, 7'), buttons('13, 16, 8')],
+      [true, rows('张伟 销售部, 李娜 技术部, 王芳 财务部'), rows('陈杰 销售部, 杨柳 客服部, 赵敏 采购部')],
+      [true, `<table><tr><td>Ann<td>${icons}${icons}</table>`, `<table><tr><td>Bob<td>${icons}${icons}</table>`],
+      [true, edited('Ann, Bob'), edited('Bob, Ann')],
+      [true, `<ul><li>Ann ${buttons('Call')}</ul>`, `<ul><li>Bob ${buttons('Call')}</ul>`],
+      [true, buttons('free, mine, free'), buttons('mine, mine, free')],
+      [true, buttons('12, 15, 7'), buttons('13, 16, 8')],
+      [false, rows('Ann, Bob, Cem'), rows('Ann, Cem, Dan')],
+      [false, `${buttons('Pay, Cancel')}<i>Total 5</i>`, `${buttons('Pay, Cancel')}<i>Total 9</i>`],
+      [false, list((text) => `<p>${text}<input value="1">${icons}</p>`)('Ann, Bob'), 'Ann<input value="3">Bob'],
     ]
+    await open('')
     for (const [isOther, before, now] of cases) {
-      await open(before)
-      const { elements } = await snapshot()
-      await page.evaluate((now) => {
-        const textsIn = (root: Node) => {
-          const texts = document.createTreeWalker(root, NodeFilter.SHOW_TEXT)
-          return Array.from({ length: 99 }, () => texts.nextNode()).filter((text) => text !== null)
-        }
-        const drawn = textsIn(new DOMParser().parseFromString(now, 'text/html').body)
-        for (const [at, text] of textsIn(document.body).entries())
-          if (drawn[at]) text.nodeValue = drawn[at].nodeValue
-          else text.parentElement?.closest('p')?.remove()
-      }, now)
-      expect((await pointOf({ ref: elements[0]?.ref })).ok, `${before} → ${now}`).toBe(!isOther)
+      await page.setContent(before)
+      const ref = (await snapshot()).elements[0]?.ref
+      await drawInto(now)
+      expect((await pointOf({ ref })).ok, `${before} → ${now}`).toBe(!isOther)
+      expect((await pointOf({ ref })).ok, `${before} → ${now}, again`).toBe(true)
     }
+  })
+
+  test('what a refusal says counts from the next answer on, and figures alone no more', async () => {
+    await open(rows('Elm 3.1, Fir 2.9'))
+    const ref = (await snapshot()).elements[0]?.ref
+    const pointIn = (answer: number) => run(buildClickCoordsScript({ ...targetOf({ ref }), answer }))
+    await drawInto(rows('Elm 3.2, Fir 2.9'))
+    const error = expect.stringMatching(/「Elm 3.1 Delete」.*「Elm 3.2 Delete」/)
+    for (const answer of [1, 1]) expect(await pointIn(answer)).toMatchObject({ ok: false, error })
+    await drawInto(rows('Elm 3.3, Fir 2.9'))
+    expect(await pointIn(2)).toMatchObject({ ok: true })
+    await drawInto(rows('Fir 3.3, Elm 2.9'))
+    expect(await pointIn(3)).toMatchObject({ ok: false })
   })
 
   test('what is sold out or taken can be told from what is to be had', async () => {

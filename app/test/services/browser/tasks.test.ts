@@ -212,41 +212,44 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     expect(await attempt('click', { ref: first })).toMatchObject(moved)
     expect(await read('document.body.innerText')).toMatch(/^Eve\W+Delete\W+Cem\W+Delete\W+Dan\W+Delete\W*$/)
 
-    const show = (shares: string[]) =>
-      call('evaluate', {
-        script: `for (const [i, text] of ${JSON.stringify(shares)}.entries()) document.querySelectorAll('b')[i].textContent = text`,
-      })
-    await call('evaluate', { script: `document.body.innerHTML = '<p><b></b> <button>Buy</button></p>'.repeat(3)` })
-    await show(['Elm 3.1 %', 'Fir 2.9 %', 'Oak 1.0 %'])
-    const [elm, , oak] = await buttons()
-    await show(['Fir 3.2 %', 'Elm 3.0 %', 'Oak -0.9 %'])
-    expect(await attempt('click', { ref: elm })).toMatchObject({ errorCode: 'REF_EXPIRED' })
-    await call('click', { ref: oak })
-
-    const seat = `<button onclick="this.textContent = this.textContent === 'free' ? 'mine' : 'free'">free</button>`
-    await call('evaluate', { script: `document.body.innerHTML = ${JSON.stringify(seat.repeat(3))}` })
-    const [, second] = rowsOf((await call('snapshot')).elements)
-    for (const seen of ['mine', 'free']) {
-      await call('click', { ref: second?.ref })
-      expect(await read('document.body.children[1].textContent')).toBe(seen)
-    }
+    // The list is drawn anew while something lies over it.
+    await call('evaluate', {
+      script: `
+        document.body.innerHTML = '<p>Room 1 <button>Book</button></p><p>Room 2 <button>Book</button></p><b></b>'
+        const [first, second, veil] = document.body.children
+        for (const row of [first, second]) row.lastChild.onclick = () => { document.title = row.firstChild.nodeValue }
+        veil.style = 'position: fixed; inset: 0'
+        setTimeout(() => { first.firstChild.nodeValue = 'Room 2 '; second.firstChild.nodeValue = 'Room 1 '; veil.remove() }, 700)`,
+    })
+    const [room] = await buttons()
+    expect(await attempt('click', { ref: room })).toMatchObject({
+      errorCode: 'REF_EXPIRED',
+      retryable: false,
+      error: expect.stringMatching(/「Room 1 Book」.*「Room 2 Book」/),
+      suggestedFix: expect.stringContaining('重复同一调用'),
+    })
+    await call('click', { ref: room })
+    expect(await read('document.title')).toBe('Room 2')
   },
 
   async 'a page that strips what its server did not send'({ open, call, read }) {
     await open('/')
     await call('evaluate', {
       script: `
-        document.body.innerHTML = '<button>0</button><input aria-label="Name">'
-        const [button, field] = document.body.children
+        document.body.innerHTML = '<button>Add</button><input aria-label="Name"><b>0</b>'
+        const [button, field, count] = document.body.children
         const strip = () => [button, field].forEach((each) => each.removeAttribute('data-zolvar-ref'))
-        button.onclick = () => { button.textContent++; strip() }
+        button.onclick = () => { count.textContent++; strip() }
         field.oninput = strip`,
     })
     const [button, field] = rowsOf((await call('snapshot')).elements).map(({ ref }) => ref)
     const timeoutMs = 3000
     for (const ref of [button, button]) await call('click', { ref, timeoutMs })
     for (const text of ['Ann', 'Bob']) await call('fill', { ref: field, text, timeoutMs })
-    expect(await read('[document.body.firstChild.textContent, document.body.lastChild.value]')).toEqual(['2', 'Bob'])
+    expect(await read('[document.body.lastChild.textContent, document.querySelector("input").value]')).toEqual([
+      '2',
+      'Bob',
+    ])
   },
 
   async 'a reload sends no form again'({ open, call, attempt, text }) {

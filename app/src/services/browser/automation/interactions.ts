@@ -34,8 +34,8 @@ import type { PageScript } from '../in-page/scripts.ts'
 import { hasTaken, isTextField, takenAs, textToType } from '../shared/typed-text.ts'
 import { readUploadFile, uploadPathOf } from '../shared/upload-file.ts'
 import { runIn } from './frames.ts'
-import type { PageCall } from './session.ts'
-import { diagnoseTarget, type Located, locateTarget, requireTarget } from './targets.ts'
+import { type PageCall, Refusal } from './session.ts'
+import { diagnoseTarget, type Located, locateNamed, locateTarget, refuseChanged, requireTarget } from './targets.ts'
 
 const KEY_LABELS: Record<Modifier, string> = { control: 'Control', shift: 'Shift', alt: 'Alt', meta: 'Meta' }
 
@@ -75,19 +75,27 @@ async function clickFailure(call: PageCall, args: ClickArgs, target: Located, re
 export async function click(call: PageCall, args: ClickArgs) {
   const target = await locateTarget(call, args)
   const how = { button: normalizeClickButton(args.button), clickCount: normalizeClickCount(args.clickCount) }
-  const point = await attemptIn(target, buildClickCoordsScript(target.inFrame))
+  async function look() {
+    const seen = await attemptIn(target, buildClickCoordsScript(target.inFrame))
+    refuseChanged(seen)
+    return seen
+  }
+  const point = await look()
   const name = point.ok ? point.name : undefined
+  // The driver takes the control's own label for a cover, and a control that is only drawn by its label for hidden.
+  const ownLabel = point.ok && point.ownLabel
+  let force = args.force === true || ownLabel
   try {
-    // The driver takes the control's own label for a cover, and a control that is only drawn by its label for hidden.
-    if (point.ok && point.ownLabel && target.entry.main) await call.page.mouse.click(point.x, point.y, how)
-    else
-      await target.locator.click({
-        ...how,
-        force: args.force === true || (point.ok && point.ownLabel),
-        ...limitsOf(call),
-      })
+    if (args.ref && !force) {
+      await target.locator.click({ ...how, trial: true, ...limitsOf(call) })
+      await look() // until it was free, the page may have drawn another list
+      force = true
+    }
+    if (ownLabel && target.entry.main) await call.page.mouse.click(point.x, point.y, how)
+    else await target.locator.click({ ...how, force, ...limitsOf(call) })
   } catch (error) {
     call.signal?.throwIfAborted()
+    if (error instanceof Refusal) throw error
     const reason = stripVTControlCharacters(messageOf(error)) || '点击失败' // the driver colours its log
     // The driver waits for the page that a click leads to, and calls the click itself a failure when that takes long.
     if (reason.includes('click action done')) {
@@ -130,7 +138,7 @@ async function typeIntoEditor({ page }: PageCall, target: Located, text: string,
 
 export async function typeText(call: PageCall, args: TypeArgs) {
   requireTarget(args, 'browser_type 需要 snapshot 返回的 ref 或 selector')
-  const target = await locateTarget(call, args)
+  const target = await locateNamed(call, args)
   const text = textToType(args)
   const readField = () => attemptIn(target, buildReadFieldScript(target.inFrame))
   const seen = await readField()
@@ -169,7 +177,7 @@ export async function typeText(call: PageCall, args: TypeArgs) {
 export async function selectOption(call: PageCall, args: SelectArgs) {
   const [value, label] = [textOf(args.value), textOf(args.label)]
   if (!value && !label) throw codedError('TARGET_REQUIRED', 'browser_select_option 需要 value 或 label')
-  const target = await locateTarget(call, args)
+  const target = await locateNamed(call, args)
   const action = { ...actedOn(args, target, 'select'), value: value || label }
   let isForScript = false
   /** The driver would take the first 9:00, whatever day was meant, and of several choices leave only the last. */
@@ -214,7 +222,7 @@ export async function pressKey({ page }: PageCall, args: KeyArgs) {
 }
 
 export async function hover(call: PageCall, args: ElementArgs) {
-  const target = await locateTarget(call, args)
+  const target = await locateNamed(call, args)
   await target.locator.hover(limitsOf(call))
   call.record('hover', actedOn(args, target))
   return { ok: true, selector: target.selector, ...target.place }
@@ -223,10 +231,10 @@ export async function hover(call: PageCall, args: ElementArgs) {
 export async function drag(call: PageCall, args: DragArgs) {
   const { page } = call
   const limits = limitsOf(call)
-  const { locator } = await locateTarget(call, args)
+  const { locator } = await locateNamed(call, args)
   const destination = { ref: args.toRef, selector: args.toSelector, frame: args.frame }
   if (hasTarget(destination)) {
-    await locator.dragTo((await locateTarget(call, destination)).locator, limits)
+    await locator.dragTo((await locateNamed(call, destination)).locator, limits)
     return { ok: true }
   }
   await locator.evaluate((element) => element.scrollIntoViewIfNeeded(), null, limits)
@@ -249,7 +257,7 @@ async function fileFor(args: UploadArgs) {
 
 export async function uploadFile(call: PageCall, args: UploadArgs) {
   const filePath = uploadPathOf(args)
-  const target = await locateTarget(call, args)
+  const target = await locateNamed(call, args)
   const namesIn = (found: object[]) =>
     found.flatMap((field) => ('files' in field ? Array.from(field.files as ArrayLike<File>, ({ name }) => name) : []))
   const replaced = await target.locator.evaluateAll(namesIn).catch(() => [])

@@ -13,8 +13,8 @@ import {
   normalizeFrameSpec,
   summarizeFramesForHint,
 } from '../in-page/frame-spec.ts'
-import { buildTargetDiagnosticsScript, targetOf } from '../in-page/interactions.ts'
-import type { ElementDescription, Target } from '../in-page/reports.ts'
+import { buildCheckNamedScript, buildTargetDiagnosticsScript, targetOf } from '../in-page/interactions.ts'
+import type { Attempt, ElementDescription, Target } from '../in-page/reports.ts'
 import { FRAME_WAIT_MS, type FrameEntry, frameListOf, resolveFrameTarget, runIn, topEntryOf, tryIn } from './frames.ts'
 import { type PageCall, Refusal } from './session.ts'
 
@@ -75,8 +75,6 @@ export async function locateTarget(call: PageCall, args: ElementArgs): Promise<L
   const selector = refSelector(args.ref) ?? textOf(args.selector)
   const entry = await frameOfTarget(call, args, selector)
   const inFrame = targetOf({ ref: args.ref, selector: args.selector })
-  const found = args.ref ? await tryIn(entry, buildTargetDiagnosticsScript(inFrame)) : null
-  if (found && !found.ok && isRefFailureError(found)) throw new Refusal(found)
   return {
     locator: entry.frame.locator(selector).first(),
     selector,
@@ -84,6 +82,17 @@ export async function locateTarget(call: PageCall, args: ElementArgs): Promise<L
     inFrame,
     place: { framePath: entry.path, crossFrame: !entry.main },
   }
+}
+
+export function refuseChanged(found: Attempt | null) {
+  if (found && !found.ok && isRefFailureError(found)) throw new Refusal(found)
+}
+
+/** For what acts on the element: it must still be known by what the agent has read. */
+export async function locateNamed(call: PageCall, args: ElementArgs): Promise<Located> {
+  const target = await locateTarget(call, args)
+  if (args.ref) refuseChanged(await tryIn(target.entry, buildCheckNamedScript(target.inFrame)))
+  return target
 }
 
 export interface Diagnosis {

@@ -5,7 +5,7 @@ import { hasTag } from './frames.page.ts'
 import { scrollToCentre } from './pointer.page.ts'
 import type { Attempt, Field } from './reports.ts'
 import type { PageScripts } from './scripts.ts'
-import { withTarget } from './targets.page.ts'
+import { withNamed, withTarget } from './targets.page.ts'
 
 type TextField = HTMLInputElement | HTMLTextAreaElement
 /** Text would only change what they send, and look like a success. */
@@ -144,7 +144,7 @@ export const focusField: PageScripts['focusField'] = () => {
 }
 
 export const selectOption: PageScripts['selectOption'] = (target, value, label) =>
-  withTarget(target, (element) => {
+  withNamed(target, (element) => {
     if (!hasTag(element, 'select')) return { ok: false, error: '目标不是 select 下拉框', errorCode: 'NOT_EDITABLE' }
     if (isDisabled(element)) return { ok: false, error: DISABLED, errorCode: 'NOT_EDITABLE' }
     takeFocus(element)
@@ -176,7 +176,7 @@ function fileInputOf(element: Element): HTMLInputElement | null {
 }
 
 export const uploadFile: PageScripts['uploadFile'] = (target, { fileName, mime, base64 }) =>
-  withTarget(target, (element) => {
+  withNamed(target, (element) => {
     const dataTransfer = new DataTransfer()
     dataTransfer.items.add(new File([Uint8Array.fromBase64(base64)], fileName, { type: mime }))
     const input = fileInputOf(element)

@@ -1,5 +1,7 @@
 // The host's half of the scripts that find an element and work on it.
+
 import { isFilled, listOf, textOf, trimmed } from '../../../foundation/base/unknown-value.ts'
+import { getAnswerAtWork } from '../../../foundation/core-client/answer-of-call.ts'
 import { numberWithin } from '../call-args.ts'
 import type { ElementArgs, WaitArgs } from '../engine.ts'
 import { type FrameSpec, normalizeFrameSpec } from './frame-spec.ts'
@@ -37,9 +39,11 @@ export const targetOf = ({ ref, selector, frame }: ElementArgs): Target => ({
   ref: textOf(ref),
   selector: textOf(selector),
   frame: normalizeFrameSpec(frame),
+  answer: getAnswerAtWork(),
 })
 
 export const buildPostKeeperScript = builderOf('postKeeper')
+export const buildCheckNamedScript = builderOf('checkNamed')
 export const buildClickCoordsScript = builderOf('clickCoords')
 export const buildDragCoordsScript = builderOf('dragCoords')
 export const buildElementBoundsScript = builderOf('elementBounds')

@@ -4,7 +4,7 @@ import { aimAt, centreOf, describeElement, isEmptyBox, isLaidOut, labelOf } from
 import { absoluteRect, framePathOf, hasTag } from './frames.page.ts'
 import type { Attempt, ClickPoint, Failure, Target } from './reports.ts'
 import type { PageScripts } from './scripts.ts'
-import { resolveTarget, withTarget } from './targets.page.ts'
+import { resolveNamed, withNamed, withTarget } from './targets.page.ts'
 
 const NAME_LENGTH = 60
 const INVISIBLE: Failure = { ok: false, error: '元素不可见', errorCode: 'TARGET_INVISIBLE' }
@@ -36,15 +36,15 @@ function clickPointOf(element: Element): Attempt<ClickPoint> {
   }
 }
 
-export const clickCoords = (target: Target) => withTarget(target, clickPointOf)
+export const clickCoords = (target: Target) => withNamed(target, clickPointOf)
 
 export const dragCoords: PageScripts['dragCoords'] = (from, to) => {
-  const source = resolveTarget(from)
+  const source = resolveNamed(from)
   if (!source.ok) return { ...source, error: `起始元素未找到：${source.error}` }
   const start = clickPointOf(source.element)
   if (!start.ok) return start
   if ('dx' in to) return { ok: true, startX: start.x, startY: start.y, endX: start.x + to.dx, endY: start.y + to.dy }
-  const destination = resolveTarget(to)
+  const destination = resolveNamed(to)
   if (!destination.ok) return { ...destination, error: `目标元素未找到：${destination.error}` }
   if (isEmptyBox(absoluteRect(destination.element))) return INVISIBLE
   // Both are measured after the last scroll, which moves the page no further than it must.

@@ -6,6 +6,8 @@ export interface Target {
   ref: string
   selector: string
   frame: FrameSpec
+  /** The model's answer that the call is part of. */
+  answer?: number
 }
 
 export interface Offset {
@@ -31,6 +33,7 @@ export type Failure = {
   note?: string
   snapshotId?: string
   currentSnapshotId?: string
+  suggestedFix?: string
   [detail: string]: unknown
 }
 

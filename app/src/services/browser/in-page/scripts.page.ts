@@ -11,7 +11,7 @@ import { clickCoords, dragCoords, elementBounds, scrollPage, scrollTarget } from
 import type { PageScripts } from './scripts.ts'
 import { snapshot } from './snapshot.page.ts'
 import { importLocalStorage, readLocalStorage } from './storage.page.ts'
-import { targetDiagnostics } from './targets.page.ts'
+import { checkNamed, targetDiagnostics } from './targets.page.ts'
 import { consoleErrorHook, timelineRecorder } from './watchers.page.ts'
 
 export const scripts: PageScripts = {
@@ -20,6 +20,7 @@ export const scripts: PageScripts = {
   evaluate,
   probe,
   waitCondition,
+  checkNamed,
   clickCoords,
   dragCoords,
   elementBounds,

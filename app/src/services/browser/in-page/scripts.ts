@@ -16,6 +16,7 @@ export interface PageScripts {
   probe(run: () => Promise<unknown>): Promise<ProbeReport>
   waitCondition(condition: Report.WaitCondition): Report.WaitReport
 
+  checkNamed(target: Report.Target): Report.Attempt
   clickCoords(target: Report.Target): Report.Attempt<Report.ClickPoint>
   dragCoords(from: Report.Target, to: Report.Target | Report.Offset): Report.Attempt<Report.DragPoints>
   elementBounds(target: Report.Target): Report.Attempt<Report.ElementBounds>

@@ -13,7 +13,6 @@ import {
   labelOf,
   occlusionOf,
   optionLabelOf,
-  ownLabelOf,
   pageText,
   propertyOf,
   selectorHint,
@@ -34,7 +33,7 @@ import type {
   SnapshotPlan,
   SnapshotSample,
 } from './snapshot.ts'
-import { itemsOf, itemTextOf, type ListedItems } from './surroundings.page.ts'
+import { type KnownControls, knownOf, nameOf } from './surroundings.page.ts'
 import { previewOf, TEXT_PREVIEW_LENGTH } from './text-preview.ts'
 
 const SNAPSHOT_SCAN_LIMIT = 20_000
@@ -83,6 +82,7 @@ function fillsCell(element: Element): boolean {
 
 const MAX_OPTIONS = 30
 const VALUE_LENGTH = 80
+const NEAR_LENGTH = 100
 
 const optionsOf = (select: HTMLSelectElement) =>
   [...select.options].slice(0, MAX_OPTIONS).map((option) => ({
@@ -191,7 +191,7 @@ function collect({ mode, maxElements, snapshotId, refOffset, ownDocumentOnly }: 
   }
 
   collectDocument(document, 'main', 0)
-  const listed = tellAlikeApart(elements, refs)
+  const known = tellAlikeApart(elements, refs)
   const coverage: SnapshotCoverage = {
     mode,
     included: elements.length,
@@ -205,23 +205,24 @@ function collect({ mode, maxElements, snapshotId, refOffset, ownDocumentOnly }: 
     ...(omitted.count > 0 && { omittedBy: 'maxElements', samples: omitted.samples }),
     ...(mode === 'interactive' && filtered.count > 0 && { filteredSamples: filtered.samples }),
   }
-  return { refs, listed, elements, frames, blockedIframes, coverage }
+  return { refs, known, elements, frames, blockedIframes, coverage }
 }
 
 /** Of those that read alike each tells its item. */
-function tellAlikeApart(elements: SnapshotElement[], refs: Record<string, Element>): ListedItems {
-  const listed: ListedItems = new Map()
-  const groups = Map.groupBy(elements, ({ framePath, tag, name }) => JSON.stringify([framePath, tag, name]))
+function tellAlikeApart(elements: SnapshotElement[], refs: Record<string, Element>): KnownControls {
+  const known: KnownControls = {}
+  const groups = Map.groupBy(elements, ({ framePath, tag, ref }) =>
+    JSON.stringify([framePath, tag, nameOf(refs[ref]!)]),
+  )
   for (const rows of groups.values()) {
-    const items = itemsOf(rows.map(({ ref }) => refs[ref]!))
-    rows.forEach((row, index) => {
-      const item = items[index]!
-      const text = itemTextOf(item)
-      listed.set(refs[row.ref]!, { name: row.name, item, text })
-      if (rows.length > 1 && text && text !== row.name && text !== ownLabelOf(item)) row.near = text
+    const controls = rows.map(({ ref }) => refs[ref]!)
+    knownOf(controls).forEach((each, index) => {
+      const [row, text] = [rows[index]!, each.text.slice(0, NEAR_LENGTH)]
+      known[row.ref] = each
+      if (rows.length > 1 && text !== row.name) row.near = text
     })
   }
-  return listed
+  return known
 }
 
 /** After the walk: a stamp between two measurements would make the page work out its styles again. */
@@ -277,11 +278,11 @@ async function documentArrives() {
 
 export async function snapshot(plan: SnapshotPlan): Promise<BrowserSnapshot> {
   await documentArrives()
-  const { refs, listed, ...found } = collect(plan)
+  const { refs, known, ...found } = collect(plan)
   const text = window === top || isShown(window) ? pageText() : ''
   const textPreview = previewOf(text, plan.ownDocumentOnly ? [] : textsOfFrames())
   restamp(refs, plan.snapshotId)
-  window.__zolvarListed = listed
+  window.__zolvarKnown = known
   window.__zolvarSeen?.()
   return {
     url: location.href,

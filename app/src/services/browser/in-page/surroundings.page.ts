@@ -1,17 +1,31 @@
-// Which item a control belongs to: of thirty "Delete" each says its row, and whether it still stands there.
+// What a control is known by, and whether it still says that. Many pages draw a changed list into the elements that they
+// have: once a mail is deleted, the next "Delete" is of the one behind it.
 import { oneLine } from '../../../foundation/base/unknown-value.ts'
-import { isLaidOut, labelOf, ownLabelOf, textIn } from './elements.page.ts'
+import { matches } from './dom.page.ts'
+import { attributeOf, labelOf, ownLabelOf, shownValueOf, textIn } from './elements.page.ts'
 
-const ITEM_LENGTH = 100
+/** Long rows may begin alike. */
+const KNOWN_LENGTH = 300
+const ROW = 'tr, li, [role=row], [role=listitem]'
+const FIELD = 'input, select, textarea'
+const WRITTEN_INTO = 'input:not([type=submit], [type=button]), textarea, [contenteditable]'
 
-/** Of each listed control its name and item, and what the item said when the page was last looked at. */
-export type ListedItems = Map<Element, { name: string; item: Element; text: string }>
+export interface Known {
+  item: Element
+  /** The places of those fields in it whose values tell the items apart. */
+  fields: number[]
+  /** What the item said when the agent last read of it. */
+  text: string
+  /** What it said when a call was refused. The agent reads that before its next answer. */
+  told?: { text: string; answer?: number }
+  wasTold?: true
+}
 
-export const itemTextOf = (item: Element) => oneLine(textIn(item) || ownLabelOf(item) || '').slice(0, ITEM_LENGTH)
+/** By the refs of the last snapshot. */
+export type KnownControls = Record<string, Known>
 
-/** For each of several controls the largest part of the page that holds none of the others. A single one is its own. */
-export function itemsOf(alike: Element[]): Element[] {
-  if (alike.length < 2) return alike
+/** For each of several controls the largest part of the page that holds none of the others. */
+function itemsOf(alike: Element[]): Element[] {
   const held = new Map<Element, number>()
   for (const control of alike)
     for (let at: Element | null = control; at; at = at.parentElement) held.set(at, (held.get(at) ?? 0) + 1)
@@ -22,35 +36,56 @@ export function itemsOf(alike: Element[]): Element[] {
   })
 }
 
-/** A price or "3 min ago" changes while its row stays. */
-const wordsOf = (text: string) => text.replace(/[^\p{L}]+/gu, ' ').trim()
+const valuesIn = (item: Element) => [...item.querySelectorAll(FIELD)].map(shownValueOf)
 
-/** What the item said is another's now, or what it says was. A state, such as "free", others have all along. */
-function hasMoved(at: number, before: string[], now: string[]): boolean {
-  const known = [before[at], now[at]]
-  const isState = before.some((text, index) => text === now[index] && known.includes(text))
-  const isTaken = before.some((text, index) => text !== now[index] && (text === now[at] || now[index] === before[at]))
-  return before[at] !== now[at] && !isState && isTaken
+/** Not by what the agent itself may write into it. */
+export const nameOf = (control: Element) =>
+  oneLine(matches(control, WRITTEN_INTO) ? ownLabelOf(control) || attributeOf(control, 'name') : labelOf(control))
+
+/** Without what is chosen or written there. */
+const wordsAround = (item: Element) =>
+  [...item.querySelectorAll('select, [contenteditable]')].reduce(
+    (text, field) => text.replace(textIn(field), ''),
+    textIn(item),
+  )
+
+function textOf(control: Element, { item, fields }: Pick<Known, 'item' | 'fields'>): string {
+  const values = valuesIn(item)
+  const name = nameOf(control)
+  const around = item === control ? '' : oneLine(wordsAround(item))
+  const parts = [...fields.map((at) => values[at]), around.includes(name) ? '' : name, around]
+  return oneLine(parts.join(' ')).slice(0, KNOWN_LENGTH)
 }
 
-/**
- * What the item of a control said and says, if the control has come to stand for another one: many pages draw a changed
- * list into the elements that they have, so once a mail is deleted the next "Delete" is of the one behind it.
- */
-export function changedItemOf(control: Element, listed: ListedItems): { before: string; now: string } | undefined {
-  const rows = [...listed].filter(([{ localName }]) => localName === control.localName)
-  const at = rows.findIndex(([each]) => each === control)
-  if (at < 0) return undefined
-  const before = rows.map(([, { text }]) => text)
-  const now = rows.map(([, { item }]) => (isLaidOut(item) ? itemTextOf(item) : ''))
-  const [wordsBefore, wordsNow] = [before.map(wordsOf), now.map(wordsOf)]
+/** An icon says nothing: the row around it does. */
+function withWords(control: Element, item: Element): Element {
+  let at = item
+  while (at.parentElement && !textOf(control, { item: at, fields: [] }) && !valuesIn(at).some(Boolean))
+    at = at.parentElement
+  return at
+}
 
-  /** What was filtered or sorted on a slow server: each row has its "Delete" still, and is another one. */
-  function isOtherList(): boolean {
-    const { name } = listed.get(control)!
-    const alike = [...rows.keys()].filter((index) => rows[index]![1].name === name)
-    return alike.length > 2 && labelOf(control) === name && alike.every((each) => wordsBefore[each] !== wordsNow[each])
-  }
-  const isOther = hasMoved(at, before, now) || hasMoved(at, wordsBefore, wordsNow) || isOtherList()
-  return isOther ? { before: before[at]!, now: now[at]! } : undefined
+/** Of controls that read alike. One that has no like is known by its name, or in a list by its row. */
+export function knownOf(alike: Element[]): Known[] {
+  const parts = alike.length > 1 ? itemsOf(alike) : alike.map((control) => control.closest(ROW) ?? control)
+  const items = parts.map((item, index) => withWords(alike[index]!, item))
+  const values = items.map(valuesIn)
+  const fields = [...(values[0] ?? []).keys()].filter((at) => new Set(values.map((each) => each[at])).size > 1)
+  return items.map((item, index) => ({ item, fields, text: textOf(alike[index]!, { item, fields }) }))
+}
+
+const wordsOf = (text: string) => text.replace(/[^\p{L}]+/gu, ' ').trim()
+
+/** What the control was known by and what it says now, if that differs. It differs once: then the agent has read both. */
+export function changeOf(control: Element, known: Known, answer?: number): { before: string; now: string } | undefined {
+  const { told } = known
+  // All calls of one answer were chosen before the first of them was refused.
+  if (told && (!answer || told.answer !== answer))
+    Object.assign(known, { text: told.text, wasTold: true, told: undefined })
+  const { text: before, wasTold } = known
+  const now = textOf(control, known)
+  // A price that never rests costs one call more, and not each.
+  if (now === before || (wasTold && wordsOf(now) === wordsOf(before))) return undefined
+  known.told = { text: now, answer }
+  return { before, now }
 }

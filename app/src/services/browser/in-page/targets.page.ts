@@ -11,18 +11,20 @@ import {
   readableFrames,
 } from './frames.page.ts'
 import type { Attempt, Failure, Target, TargetDiagnostics } from './reports.ts'
-import { changedItemOf, type ListedItems } from './surroundings.page.ts'
+import { changeOf, type KnownControls } from './surroundings.page.ts'
 
 declare global {
   interface Window {
     /** What the last snapshot that ran in this window listed, in its frames and shadow roots too. */
     __zolvarRefs?: Record<string, Element>
     __zolvarRefSnapshotId?: string
-    __zolvarListed?: ListedItems
+    __zolvarKnown?: KnownControls
   }
 }
 
 const NO_SNAPSHOT = '本会话尚无有效的 snapshot（或它已被关闭）；请先调用 browser_snapshot 再操作 ref'
+
+const CHANGED_FIX = '若它仍是要操作的那一项，重复同一调用即可；否则请重新 browser_snapshot 取新 ref'
 
 /** A selector that can't be parsed finds nothing. */
 export function queryAll(doc: Document, selector: string): ArrayLike<Element> {
@@ -80,24 +82,40 @@ function findAnywhere({ ref, selector }: Target): Attempt<{ element: Element }> 
   return notFound(`元素未找到（ref ${ref} 在当前页面不存在；若页面已跳转或结构变化，请重新 browser_snapshot）`, { ref })
 }
 
-function find(target: Target): Attempt<{ element: Element }> {
+export function resolveTarget(target: Target): Attempt<{ element: Element }> {
   if (isMainFrameSpec(target.frame)) return findAnywhere(target)
   const frame = pickFrame(target.frame)
   return frame.ok ? findInFrame(target, frame) : frame
 }
 
-export function resolveTarget(target: Target): Attempt<{ element: Element }> {
-  const found = find(target)
-  const moved = found.ok && target.ref && changedItemOf(found.element, window.__zolvarListed ?? new Map())
-  if (!moved) return found
-  const error = `ref 已失效：页面重绘了列表，${target.ref} 在 snapshot 时属于「${moved.before}」，现在属于「${moved.now}」；未执行操作，请重新 browser_snapshot 取新 ref`
-  return { ok: false, error, errorCode: REF_FAILURE.EXPIRED, ref: target.ref, url: location.href }
+/** For what acts on the element: it must still be known by what the agent has read. */
+export function resolveNamed(target: Target): Attempt<{ element: Element }> {
+  const found = resolveTarget(target)
+  if (!found.ok || !target.ref) return found
+  const { element } = found
+  const views = [element.ownerDocument.defaultView, window]
+  const known = views.map((view) => view?.__zolvarKnown?.[target.ref.trim()]).find(Boolean)
+  const change = known && changeOf(element, known, target.answer)
+  if (!change) return found
+  const error = `页面已重绘：${target.ref} 在 snapshot 时属于「${change.before}」，现在属于「${change.now}」；未执行操作`
+  return {
+    ok: false,
+    error,
+    errorCode: REF_FAILURE.EXPIRED,
+    ref: target.ref,
+    url: location.href,
+    suggestedFix: CHANGED_FIX,
+  }
 }
 
-export function withTarget<Answer>(target: Target, act: (element: Element) => Answer): Answer | Failure {
-  const found = resolveTarget(target)
-  return found.ok ? act(found.element) : { ...found, __zolvarStep: 'resolve' }
-}
+const carryOut = <Answer>(found: Attempt<{ element: Element }>, act: (element: Element) => Answer): Answer | Failure =>
+  found.ok ? act(found.element) : { ...found, __zolvarStep: 'resolve' }
+
+export const withTarget = <Answer>(target: Target, act: (element: Element) => Answer) =>
+  carryOut(resolveTarget(target), act)
+export const checkNamed = (target: Target) => withNamed(target, () => ({ ok: true as const }))
+export const withNamed = <Answer>(target: Target, act: (element: Element) => Answer) =>
+  carryOut(resolveNamed(target), act)
 
 export function targetDiagnostics(target: Target): TargetDiagnostics {
   const found = resolveTarget(target)

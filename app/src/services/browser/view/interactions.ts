@@ -38,7 +38,7 @@ import {
   takesTypedText,
   targetOf,
 } from '../in-page/interactions.ts'
-import type { Attempt, Failure, Field, Target } from '../in-page/reports.ts'
+import type { Attempt, ClickPoint, Failure, Field, Target } from '../in-page/reports.ts'
 import { hasTaken, isTextField, takenAs, textToType } from '../shared/typed-text.ts'
 import { readUploadFile, uploadPathOf } from '../shared/upload-file.ts'
 import { evaluateInTarget, resolveFrameTarget } from './frames.ts'
@@ -65,9 +65,10 @@ function refuse(call: ViewCall, type: string, args: ElementArgs, failure: Failur
 async function settledPointOf(call: ViewCall, target: Target) {
   const deadline = performance.now() + SETTLE_LIMIT_MS
   for (let last = await call.evaluate(buildClickCoordsScript(target)); ; ) {
+    if (!last.ok) return last
     await sleep(PAUSE_MS.settle)
     const point = await call.evaluate(buildClickCoordsScript(target))
-    const isStill = !point.ok || (last.ok && Math.hypot(point.x - last.x, point.y - last.y) < 1)
+    const isStill = !point.ok || Math.hypot(point.x - last.x, point.y - last.y) < 1
     if (isStill || performance.now() >= deadline) return point
     last = point
   }
@@ -107,8 +108,14 @@ export async function click(call: ViewCall, args: ClickArgs) {
 }
 
 /** Only where it reaches the element: else the text would land in whatever has the focus, or had it before. */
-async function typeTrusted(call: ViewCall, target: Target, field: Field, text: string, clear: boolean) {
-  const point = await settledPointOf(call, target)
+async function typeTrusted(
+  call: ViewCall,
+  target: Target,
+  point: Attempt<ClickPoint>,
+  field: Field,
+  text: string,
+  clear: boolean,
+) {
   if (!takesTypedText(field)) return { focus: 'none', framePath: point.ok ? point.framePath : 'main' }
   const isClicked = point.ok && !point.occludedBy
   if (isClicked) {
@@ -136,7 +143,9 @@ export async function typeText(call: ViewCall, args: TypeArgs) {
   if (before.refusal) return refuse(call, 'type', args, { ok: false, error: before.refusal, errorCode: 'NOT_EDITABLE' })
   const clear = args.clear === true || !takesTypedText(before)
   const expected = clear ? text : before.value + text
-  const { focus, framePath } = await typeTrusted(call, target, before, text, clear)
+  const point = await settledPointOf(call, target)
+  if (!point.ok && isRefFailureError(point)) return { ...(await refuse(call, 'type', args, point)), tag: '' }
+  const { focus, framePath } = await typeTrusted(call, target, point, before, text, clear)
 
   let read: Attempt<Field> | null = await call.evaluate(buildReadFieldScript(target)).catch(orNull)
   // Only a field can be told to have missed the text; one that went away on the input has taken it.

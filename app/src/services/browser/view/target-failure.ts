@@ -10,6 +10,7 @@ const OCCLUDED_FIX =
   '目标被遮挡：先关闭/收起遮挡层（常见是弹窗、下拉菜单、loading 遮罩），或对真正的可点元素操作；确实要强行点击可传 force=true'
 
 type Primary = Pick<Failure, 'error' | 'errorCode' | 'snapshotId' | 'currentSnapshotId'> & {
+  suggestedFix?: string
   occludedBy?: ElementDescription
 }
 
@@ -31,7 +32,7 @@ export async function diagnoseTarget(call: ViewCall, args: ElementArgs, primary:
 }
 
 export async function targetFailure(call: ViewCall, args: ElementArgs, primary: Primary) {
-  const { error, errorCode = 'TARGET_NOT_FOUND', snapshotId, currentSnapshotId, occludedBy } = primary
+  const { error, errorCode = 'TARGET_NOT_FOUND', snapshotId, currentSnapshotId, suggestedFix, occludedBy } = primary
   const diagnostics = await diagnoseTarget(call, args, primary)
   // The frame is there, and only this engine can't act in it.
   const isForeignFrame = errorCode === 'FRAME_NOT_FOUND' && diagnostics.errorCode !== errorCode
@@ -45,7 +46,8 @@ export async function targetFailure(call: ViewCall, args: ElementArgs, primary: 
     snapshotId,
     currentSnapshotId,
     occludedBy,
-    suggestedFix: occludedBy ? OCCLUDED_FIX : diagnostics.errorCode === 'FRAME_NOT_FOUND' ? FRAME_FIX : undefined,
+    suggestedFix:
+      suggestedFix ?? (occludedBy ? OCCLUDED_FIX : diagnostics.errorCode === 'FRAME_NOT_FOUND' ? FRAME_FIX : undefined),
     crossFrameHint: call.seen.blockedIframes > 0 || isForeignFrame || undefined,
   }
 }
