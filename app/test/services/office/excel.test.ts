@@ -176,7 +176,7 @@ test.for([
   ["=SUMPRODUCT((C2:C7>='2026-02-01')*(LEFT(C2:C7,7)<>'2026-03'))", '→ 2'],
   ['=MAX(C2:C6)', '→ 2026-03-01（4 个数'],
   ['=D7-D5-D2', '→ 0'],
-  ['=COUNTIF(A:A,技术)', '技术 不是地址'],
+  ['=COUNTIF(A:A,技术)', '#NAME?。文字要加单引号'],
   ["=SUM('1月'!D2,'2月'!D2)", '没有工作表「1月」。有：a'],
 ] as const)('%s is calculated over what a table shows', ([formula, answer]) => {
   const { office } = startOffice({ 'a.csv': expenses })

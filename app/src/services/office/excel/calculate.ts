@@ -5,7 +5,6 @@ import { SSF, utils, type WorkBook } from '@e965/xlsx'
 import { oneLine, textOf } from '../../../foundation/base/unknown-value.ts'
 import { type Input, type Options, refuse } from '../format.ts'
 import { displayNumber, readCellText } from './cell-text.ts'
-import { checkFormula } from './formula.ts'
 import { described, FUNCTIONS, failure, type Invoke, ownFunction, testOf, type Value, wrapped } from './functions.ts'
 import { NO_RESULT, noteLine, shown, totalLabelIn } from './read-workbook.ts'
 import { REFERENCES } from './references.ts'
@@ -35,11 +34,11 @@ function openCells({ Sheets, SheetNames }: WorkBook) {
 
   function readCell(sheet: string, r: number, c: number): Value {
     const { '!data': data = [], '!merges': merges = [] } = Sheets[sheet]!
-    const range = merges.find(({ s, e }) => r >= s.r && r <= e.r && c >= s.c && c <= e.c)
+    const text = data[r]?.[c] ? oneLine(shown(data[r][c])) : ''
+    const range = !text && merges.find(({ s, e }) => r >= s.r && r <= e.r && c >= s.c && c <= e.c)
     if (range && (range.s.r !== r || range.s.c !== c)) return repeat(cellAt(sheet, range.s.r, range.s.c) as Cell)
     if (!data[r]) return EMPTY
     const written = data[r][c]
-    const text = written ? oneLine(shown(written)) : ''
     const { value, format = '' } =
       written && written.t !== 's' ? { value: written.v as number, format: textOf(written.z) } : readCellText(text)
     const isDate = Number(value) >= 366 && SSF.is_date(format) // and no length of time
@@ -78,16 +77,17 @@ function openCells({ Sheets, SheetNames }: WorkBook) {
   function cellsOf(sheet: string, range: string): Value {
     if (!SheetNames.includes(sheet)) refuse(`没有工作表「${sheet}」。有：${SheetNames.join('、')}`)
     const { s: start, e: end } = utils.decode_range(range.replaceAll('$', '').toUpperCase())
-    const { e: last } = utils.decode_range(Sheets[sheet]!['!ref'] ?? 'A1')
     if (/(?<!\d)0/.test(range) || start.r > end.r || start.c > end.c) refuse(`没有 ${range} 这样的地址`)
-    const [top, left] = [Math.max(0, start.r), Math.max(0, start.c)] // below 0 for whole columns and rows
-    const lengthOf = (first: number, end: number, last: number) =>
-      Math.max(first, end < 0 ? last : Math.min(end, last)) - first + 1
-    const rows = Array.from({ length: lengthOf(top, end.r, last.r) }, (_, down) =>
-      Array.from({ length: lengthOf(left, end.c, last.c) }, (_, across) => cellAt(sheet, top + down, left + across)),
-    )
-    const [height, width] = [rows.length, rows[0]!.length]
-    return height * width === 1 ? rows[0]![0]! : { kind: 5, rows, height, width, originRow: top + 1 }
+    const { e: last } = utils.decode_range(Sheets[sheet]!['!ref'] ?? 'A1')
+    const numbers = (first: number, end: number, last: number) => {
+      const from = Math.max(0, first) // below it for whole columns and rows, as the end is
+      const length = Math.max(from, end < 0 ? last : Math.min(end, last)) - from + 1
+      return Array.from({ length }, (_, at) => from + at)
+    }
+    const columns = numbers(start.c, end.c, last.c)
+    const rows = numbers(start.r, end.r, last.r).map((r) => columns.map((c) => cellAt(sheet, r, c)))
+    const [height, width] = [rows.length, columns.length]
+    return height * width === 1 ? rows[0]![0]! : { kind: 5, rows, height, width, originRow: Math.max(0, start.r) + 1 }
   }
 
   return { cellsOf, counted, passedOver }
@@ -133,16 +133,13 @@ const OWN_FUNCTIONS: [string, Invoke][] = [
 /** Shells leave single quotes alone. Only before `!` they hold the name of a sheet. */
 const SINGLE_QUOTED = /"[^"]*"|'(?:[^']|'')*'!|'((?:[^']|'')*)'/g
 const withDoubleQuotes = (formula: string) =>
-  formula.replace(SINGLE_QUOTED, (whole, text?: string) => {
-    const shown = oneLine(text?.replaceAll("''", "'").replaceAll('<br>', ' '))
-    return text === undefined ? whole : `"${shown.replaceAll('"', '""')}"`
-  })
+  formula.replace(SINGLE_QUOTED, (whole, text?: string) =>
+    text === undefined ? whole : `"${text.replaceAll("''", "'").replaceAll('"', '""')}"`,
+  )
 
 /** Counts as in criteria, which pass over a text. Elsewhere it is more than any number. */
 const COMPARISON =
   /(?<=^|[(,]\s*)(CELLSOF\(\d+\))\s*(<=|>=|<>|=|<|>)\s*("[^"]*"|-?[\d.]+|DATE\([^()]*\))(?=\s*(?:[),]|$))/gi
-/** Neither a function nor quoted. */
-const WORD = /(?<![\p{L}\p{N}_.])(?!TRUE\b|FALSE\b)[\p{L}_][\p{L}\p{N}_.]*(?![\p{L}\p{N}_.(])/iu
 
 /** Alike texts are one. */
 const namesOf = (cells: Cell[]) =>
@@ -163,7 +160,7 @@ function totalsAmong(cells: Cell[]): Cell[] {
   })
 }
 
-/** Without the digits that only the computer has: to it, 0.1 and 0.2 make 0.30000000000000004. */
+/** To a computer, 0.1 and 0.2 make 0.30000000000000004. */
 const exact = (number: number) =>
   Number(number.toPrecision(15)).toLocaleString('en-US', { maximumFractionDigits: 6, signDisplay: 'negative' })
 
@@ -178,13 +175,7 @@ function answer(formula: string, text: string, { cellsOf, counted, passedOver }:
       ranges.push(cellsOf(sheet?.replace(/^'|'?!$/g, '').replaceAll("''", "'") ?? ownSheet, range))
       return `CELLSOF(${ranges.length - 1})`
     })
-    .replace(COMPARISON, (_, cells, operator, value: string) => {
-      const operand = /^DATE/i.test(value) ? `TEXT(${value},"yyyy-mm-dd")` : value
-      return `COMPARED(${cells},"${operator}"&${operand})`
-    })
-  const [word] = WORD.exec(asked.replace(/"[^"]*"/g, '')) ?? []
-  if (word) refuse(`公式 =${formula} 里的 ${word} 不是地址：单元格写成 D2:D80，文字加单引号`)
-  checkFormula(text, '--calc ')
+    .replace(COMPARISON, 'COMPARED($1,"$2"&$3)')
 
   let result = failure('#NAME?')
   const functions = described([
@@ -195,8 +186,8 @@ function answer(formula: string, text: string, { cellsOf, counted, passedOver }:
   const formulas = new Workbook()
   formulas.addWorksheet('=').getCell('A1').value = { formula: `RESULT(${asked})` }
   calculateFormulas(Object.assign(formulas, { userFunctions: new Map([...FUNCTIONS, ...functions]) }))
-  const advice = /^#(VALUE|N\/A)/.test(result.code ?? '') ? '。SUM 和 SUMIFS 会跳过不是数的格子，并列出来' : ''
-  if (result.code) return `=${formula} 算不出：${result.code}${advice}`
+  if (result.code)
+    return `=${formula} 算不出：${result.code}。文字要加单引号，标点用半角；不是数的格子，SUM 和 SUMIFS 会跳过并列出来`
 
   const results = cellsIn(result)
   const [numbers, others] = [[...counted], [...passedOver]]

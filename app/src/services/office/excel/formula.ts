@@ -18,7 +18,10 @@ const NEW_FUNCTIONS = new Set(
 const OLD_WITH_DOT = /^(ERROR\.TYPE|ISO\.CEILING|NETWORKDAYS\.INTL|WORKDAY\.INTL)$/
 const isNew = (name: string) => NEW_FUNCTIONS.has(name) || (name.includes('.') && !OLD_WITH_DOT.test(name))
 
-export function checkFormula(text: string, place: string) {
+/** With `=` or without. */
+export function storedFormula(written: string, place: string): string {
+  const text = written.trim().replace(/^=/, '')
+  if (text.includes('[@')) refuse(`${place}的公式在文件里不能用 [@列名]：写单元格地址，如 =C{row}*D{row}`)
   try {
     parse(tokenize(text))
   } catch (error) {
@@ -26,13 +29,6 @@ export function checkFormula(text: string, place: string) {
       `${place}的公式写错了：=${text}（${messageOf(error)}）。标点用半角，含数字或空格的工作表名加单引号：'1月'!B2`,
     )
   }
-}
-
-/** With `=` or without. */
-export function storedFormula(written: string, place: string): string {
-  const text = written.trim().replace(/^=/, '')
-  if (text.includes('[@')) refuse(`${place}的公式在文件里不能用 [@列名]：写单元格地址，如 =C{row}*D{row}`)
-  checkFormula(text, place)
   return text.replace(/"[^"]*"|'[^']*'|(?<![\w.])[A-Z][A-Z0-9.]*(?=\()/gi, (name) => {
     if (/^["']/.test(name)) return name
     const known = name.toUpperCase()

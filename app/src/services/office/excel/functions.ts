@@ -131,6 +131,8 @@ function summarize(name: string, target: Value, conditions: Value[]): Value {
   return forEachCell(
     conditions.filter((_, at) => at % 2),
     (criteria) => {
+      const error = criteria.find(({ kind }) => kind === ERROR)
+      if (error) return error
       const tests = criteria.map(testOf)
       const found = cells.filter((_, at) => tests.every((test, index) => test(ranges[index]![at]!)))
       return name === 'COUNT' ? wrapped(found.length) : summaryOf(name, found)
