@@ -44,7 +44,7 @@ test('Markdown, HTML and pictures become one PDF, whose pages can be taken out a
   const sources = ['a.md', 'b.html', '照片 #1.jpg', 'scan.tif', 'app.html'].flatMap((source) => ['--input', source])
   expect(office('全部.pdf', ...sources)).toContain('已写入')
   const text = office('--input', '全部.pdf')
-  expect(text).toMatch(/第 1 页\n年度报告\n一、收入\n区域 +收入\n华东 +1,200\n/)
+  expect(text).toMatch(/第 1 页\n +年度报告\n一、收入\n +区域 +收入\n +华东 +1,200\n/)
   expect(text).toContain('各区收入')
   expect(text).toContain('第 2 页\n张𬀩 合计 580 元\nin two words\n')
   expect(text).toContain('第 3、4、5、6 页几乎没有文字')
@@ -107,7 +107,7 @@ test('the values of a form stand beside their labels, drawn or only stored, and 
     9,
   )
   const sentences = '<p>Closed the books of three companies every month, and led a team of four.</p>'.repeat(4)
-  const boxes = `<section><div>${sentences}</div><div>${sentences}</div></section>`
+  const boxes = `<section>${`<div style="width: 120px">${sentences}</div>`.repeat(4)}</section>`
   const columns = '<style>section { display: flex; gap: 30px; font-size: 12px } div { width: 250px }</style>'
   const { office } = startOffice({
     'form.pdf': form,
@@ -120,10 +120,28 @@ test('the values of a form stand beside their labels, drawn or only stored, and 
   ).toContain('已写入')
   const [, filledIn, slipRead, cv, ...news] = office('--input', 'all.pdf').split(/--- 第 \d+ 页\n/)
   expect(filledIn).toMatch(/this form\nAmount +880\.00 +张三\nHand it in/)
-  expect(slipRead).toMatch(/员 +姓名 +张三 +甲组\n基本工资 +12,000.00\n实发工资 +9,880.50/)
+  expect(slipRead).toMatch(/员 +姓名 +张三 +甲组\n +基本工资 +12,000.00\n +实发工资 +9,880.50/)
   expect(cv).toContain('Phone 123\nPython\nSQL\nRunning\nChess\nPoems')
   expect(news.join('')).toContain('led a team of four')
   expect(news.join('')).not.toMatch(/\S {2,}\S/)
+})
+
+test('each sum of a statement stands in its row and under its heading', () => {
+  const rows = [
+    ['Date', 'For', 'In', 'Out'],
+    ['1 May', 'The rent of two rooms, paid by the tenant late and in cash', '900.00', ''],
+    ['2 May', 'Repairs', '', '120.50'],
+  ].map((row) => `<tr>${row.map((cell) => `<td>${cell}</td>`).join('')}</tr>`)
+  const style = '<style>td { width: 150px; text-align: right; vertical-align: top }</style>'
+  const { office } = startOffice({ 'a.html': `${style}<table>${rows.join('')}</table>` })
+  office('a.pdf', '--input', 'a.html')
+  const lines = office('--input', 'a.pdf').split('\n')
+  const endIn = (row: string, text: string) => {
+    const line = lines.find((line) => line.includes(row))!
+    return line.indexOf(text) + text.length
+  }
+  expect(endIn('1 May', '900.00') - endIn('Date', 'In')).toBeCloseTo(0, -1)
+  expect(endIn('2 May', '120.50') - endIn('Date', 'Out')).toBeCloseTo(0, -1)
 })
 
 test('of two versions only the words differ, wherever their lines and pages end', () => {

@@ -15,8 +15,6 @@ export interface Glyph {
 
 export interface Page {
   glyphs: Glyph[]
-  /** The last of them are the values of form fields, and what else was typed over the page. */
-  isFilledIn: boolean
   /** What readers have noted on it. */
   notes: string[]
 }
@@ -137,14 +135,12 @@ export async function openPdf({ path, bytes }: Input) {
     document,
     pageCount,
     readPage(number: number): Page {
-      const { notes, printed } = withPage(number, (page) => {
-        const mayBeFilledIn = library.FPDFPage_GetAnnotCount(page) > 0
-        const found = { notes: notesOn(page), printed: mayBeFilledIn ? glyphsOn(page).length : Infinity }
+      const notes = withPage(number, (page) => {
+        const found = notesOn(page)
         library.FPDFPage_Flatten(page, 0)
         return found
       })
-      const glyphs = withPage(number, glyphsOn)
-      return { notes, glyphs, isFilledIn: glyphs.length > printed }
+      return { notes, glyphs: withPage(number, glyphsOn) }
     },
     /** Whether pictures cover half of it, as in a scan, which may come in strips. */
     isPictured: (number: number) =>
