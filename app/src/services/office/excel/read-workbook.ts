@@ -20,7 +20,7 @@ export function shown({ t: type, v: value, w: text, f: formula }: CellObject): s
   return /\dE\+/.test(text!) ? String(value) : text!
 }
 
-const TOTAL = /[合总小共]\s*计|累计|汇总|total/i
+const TOTAL = /[合总小共]\s*计|累计|汇总|平均|total|average/i
 /** The text by which a row calls itself a total. */
 export const totalLabelIn = (cells: (CellObject | undefined)[]) =>
   oneLine(cells.find((cell) => cell?.t === 's' && TOTAL.test(textOf(cell.v)))?.v)
