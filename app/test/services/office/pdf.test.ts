@@ -78,7 +78,7 @@ test('enlarged text, a page on its side and a stamp across it are read word by w
 
 /** As some programs write it: the font's size is below 0, and the matrix turns the letters up again. The value comes last. */
 const form = `%PDF-1.4
-1 0 obj <</Type /Catalog /Pages 2 0 R /AcroForm <</Fields [6 0 R 8 0 R]>>>> endobj
+1 0 obj <</Type /Catalog /Pages 2 0 R /AcroForm <</Fields [6 0 R 9 0 R]>>>> endobj
 2 0 obj <</Type /Pages /Kids [3 0 R] /Count 1 /MediaBox [0 0 500 200] /Resources <</Font <</F 4 0 R>>>>>> endobj
 3 0 obj <</Type /Page /Parent 2 0 R /Contents 5 0 R /Annots [6 0 R 8 0 R]>> endobj
 4 0 obj <</Type /Font /Subtype /Type1 /BaseFont /Helvetica>> endobj
@@ -90,7 +90,8 @@ endstream endobj
 7 0 obj <</Type /XObject /Subtype /Form /BBox [0 0 100 20] /Resources <</Font <</F 4 0 R>>>> /Length 33>> stream
 BT /F 12 Tf 0 1 Td (880.00) Tj ET
 endstream endobj
-8 0 obj <</Type /Annot /Subtype /Widget /FT /Tx /T (b) /V <FEFF5F204E09> /F 4 /Rect [250 130 350 150]>> endobj
+8 0 obj <</Type /Annot /Subtype /Widget /Parent 9 0 R /F 4 /Rect [250 130 350 150]>> endobj
+9 0 obj <</FT /Tx /T (b) /V <FEFF5F204E09> /Kids [8 0 R]>> endobj
 trailer <</Root 1 0 R>>`
 
 test('the values of a form stand beside their labels, drawn or only stored, and columns apart', () => {
@@ -109,7 +110,7 @@ test('the values of a form stand beside their labels, drawn or only stored, and 
   const sentences = '<p>Closed the books of three companies every month, and led a team of four.</p>'.repeat(4)
   const boxes = `<section>${`<div style="width: 120px">${sentences}</div>`.repeat(4)}</section>`
   const columns = '<style>section { display: flex; gap: 30px; font-size: 12px } div { width: 250px }</style>'
-  const { office } = startOffice({
+  const { folder, office } = startOffice({
     'form.pdf': form,
     'slip.html': `<meta charset="utf-8">${labels}${values}${higher.join('')}<div style="margin-top: 99px">${terms}</div>`,
     'cv.html': `${columns}<section><div>${sentences}</div><div>Phone 123<br>Python<br>SQL<br>Running<br>Chess<br>Poems</div></section>`,
@@ -120,6 +121,7 @@ test('the values of a form stand beside their labels, drawn or only stored, and 
   ).toContain('已写入')
   const [, filledIn, slipRead, cv, ...news] = office('--input', 'all.pdf').split(/--- 第 \d+ 页\n/)
   expect(filledIn).toMatch(/this form\nAmount +880\.00 +张三\nHand it in/)
+  expect(readFileSync(join(folder, 'all.pdf'), 'latin1')).not.toContain('/Widget') // whose group stayed behind
   expect(slipRead).toMatch(/员 +姓名 +张三 +甲组\n +基本工资 +12,000.00\n +实发工资 +9,880.50/)
   expect(cv).toContain('Phone 123\nPython\nSQL\nRunning\nChess\nPoems')
   expect(news.join('')).toContain('led a team of four')

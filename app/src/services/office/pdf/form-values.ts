@@ -1,6 +1,7 @@
-// Draws the values of forms. Many programs that fill one in only store them, and leave the rest to whoever shows it.
+// Keeps what a form was filled in with: draws values that are only stored, and makes them a part of pages to be copied.
 import { type Library, openDocument, PATH, readText } from './library.ts'
 
+const FIELD = 20
 /** Boxes with a list, lists, and boxes for text. */
 const TEXT_FIELDS = [4, 5, 6]
 /** All else is drawn in Helvetica, which every viewer has. */
@@ -35,7 +36,10 @@ const isDrawn = (library: Library, field: number) =>
     library.FPDFPageObj_GetType(library.FPDFAnnot_GetObject(field, at)),
   ).some((type) => type !== PATH)
 
-/** The document itself, or a copy if something was missing. */
+/**
+ * Many programs that fill in a form only store the values, and leave drawing them to whoever shows it. Answers with the
+ * document itself, or a copy if something was missing.
+ */
 export function drawFormValues(library: Library, document: number): number {
   if (!library.FPDF_GetFormType(document)) return document
   const form = library.PDFiumExt_InitFormFillEnvironment(document, library.PDFiumExt_OpenFormFillInfo())
@@ -59,4 +63,53 @@ export function drawFormValues(library: Library, document: number): number {
     library.EPDFAnnot_GenerateFormFieldAP(field)
   }
   return copy
+}
+
+const isField = (library: Library, annotation: number) => library.FPDFAnnot_GetSubtype(annotation) === FIELD
+
+function removeAnnotations(library: Library, document: number, page: number, areFields: boolean) {
+  for (let at = library.EPDFPage_GetAnnotCountRaw(document, page) - 1; at >= 0; at--)
+    if (isField(library, library.EPDFPage_GetAnnotRaw(document, page, at)) === areFields)
+      library.EPDFPage_RemoveAnnotRaw(document, page, at)
+}
+
+/** A document whose only page has nothing but the fields of this one, as they look. */
+function pictureOfFields(library: Library, document: number, page: number): number {
+  const picture = library.FPDF_CreateNewDocument()
+  library.FPDF_ImportPages(picture, document, `${page + 1}`, 0)
+  removeAnnotations(library, picture, 0, false)
+  const fields = library.FPDF_LoadPage(picture, 0)
+  library.FPDFPage_SetRotation(fields, 0)
+  while (library.FPDFPage_CountObjects(fields))
+    if (!library.FPDFPage_RemoveObject(fields, library.FPDFPage_GetObject(fields, 0))) break
+  library.FPDFPage_GenerateContent(fields)
+  library.FPDFPage_Flatten(fields, 0)
+  library.FPDF_ClosePage(fields)
+  return picture
+}
+
+/**
+ * Makes fields that belong to a group a part of their page, with the others there. A copy in another file would name as
+ * its group what is something else there, and few viewers show such fields.
+ */
+export function printGroupedFields(library: Library, document: number) {
+  const { wasmExports, getValue } = library.pdfium
+  const corners = wasmExports.malloc(16)
+  for (let number = 0; number < library.FPDF_GetPageCount(document); number++) {
+    const isGrouped = Array.from({ length: library.EPDFPage_GetAnnotCountRaw(document, number) }, (_, at) =>
+      library.EPDFPage_GetAnnotRaw(document, number, at),
+    ).some((annotation) => isField(library, annotation) && library.FPDFAnnot_HasKey(annotation, 'Parent'))
+    if (!isGrouped) continue
+    const picture = pictureOfFields(library, document, number)
+    const fields = library.FPDF_NewFormObjectFromXObject(library.FPDF_NewXObjectFromPage(document, picture, 0))
+    library.FPDF_CloseDocument(picture)
+    removeAnnotations(library, document, number, true)
+    const page = library.FPDF_LoadPage(document, number)
+    library.FPDF_GetPageBoundingBox(page, corners) // it need not begin at 0, as the picture does
+    const [left, bottom] = [getValue(corners, 'float'), getValue(corners + 12, 'float')]
+    library.FPDFPageObj_Transform(fields, 1, 0, 0, 1, left, bottom)
+    library.FPDFPage_InsertObject(page, fields)
+    library.FPDFPage_GenerateContent(page)
+    library.FPDF_ClosePage(page)
+  }
 }

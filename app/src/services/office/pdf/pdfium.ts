@@ -1,6 +1,6 @@
 // Opens, draws and joins PDF files.
 import { type Input, refuse, refuseLocked } from '../format.ts'
-import { drawFormValues } from './form-values.ts'
+import { drawFormValues, printGroupedFields } from './form-values.ts'
 import { GROUP, IMAGE, loadLibrary, memoryOf, openDocument, readText } from './library.ts'
 
 export interface Glyph {
@@ -180,9 +180,11 @@ export async function joinPdfs(parts: { file: OpenPdf; pages?: string }[]): Prom
   const library = await loadLibrary()
   const { wasmExports } = library.pdfium
   const target = library.FPDF_CreateNewDocument()
-  for (const { file, pages = '' } of parts)
+  for (const { file, pages = '' } of parts) {
+    printGroupedFields(library, file.document)
     if (!library.FPDF_ImportPages(target, file.document, pages, library.FPDF_GetPageCount(target)))
       refuse('有一个 PDF 的页面复制不了。请用户用浏览器打开它，“打印”为 PDF 后再试')
+  }
   const writer = library.PDFiumExt_OpenFileWriter()
   library.FPDF_SaveAsCopy(target, writer, 0)
   const size = library.PDFiumExt_GetFileWriterSize(writer)
