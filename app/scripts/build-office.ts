@@ -14,14 +14,16 @@ const engineFunctions = fileURLToPath(
   new URL('runtime/function-registry.js', import.meta.resolve('@cj-tech-master/excelts/formula')),
 )
 
-/** Of texts, the engine calculates only with plain numbers: with our reader also with times, dates and amounts. */
-const textsAsNumbers: Plugin = {
-  name: 'texts-as-numbers',
+/** The engine takes no text for a time, a date or an amount, and 0.1+0.2 for more than 0.3: Excel compares 15 digits. */
+const valuesAsInExcel: Plugin = {
+  name: 'values-as-in-excel',
   setup({ onLoad }) {
     const reader = JSON.stringify(path.join(APP_ROOT, 'src/services/office/excel/cell-text.ts'))
     onLoad({ filter: /formula[\\/]runtime[\\/]values\.js$/ }, ({ path: file }) => ({
       contents: `import { readCellText } from ${reader}
-        ${readFileSync(file, 'utf8').replace('raw.trim()', 'String(readCellText(raw).value).trim()')}`,
+        ${readFileSync(file, 'utf8')
+          .replace('raw.trim()', 'String(readCellText(raw).value).trim()')
+          .replace('a.value - b.value', 'a.value.toPrecision(15) - b.value.toPrecision(15)')}`,
     }))
   },
 }
@@ -44,7 +46,7 @@ export async function buildOffice() {
     format: 'esm',
     platform: 'node',
     alias: { '@cj-tech-master/excelts/functions': engineFunctions },
-    plugins: [textsAsNumbers],
+    plugins: [valuesAsInExcel],
     external: ['sharp', 'playwright-core'], // the program itself has them
     banner: { js: "const require = process.getBuiltinModule('node:module').createRequire(import.meta.url)" },
     minify: true,
