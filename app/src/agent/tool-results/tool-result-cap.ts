@@ -1,7 +1,7 @@
 // Bounds what a tool hands back to the model. Nothing is dropped without a word: a long text keeps its beginning, a large
 // record the beginning and the end of its JSON. Files, the bulk of all results, stay readable.
 import { inspect } from 'node:util'
-import { isRecord } from '../../foundation/base/unknown-value.ts'
+import { fieldsOf, isRecord, listOf } from '../../foundation/base/unknown-value.ts'
 import type { ToolResultInput } from '../../foundation/core-client/core-protocol.ts'
 import { AGENT_LIMITS_DEFAULTS } from '../../foundation/settings/agent-limits-schema.ts'
 import { byteLengthIn } from '../../services/files/file-content.ts'
@@ -99,7 +99,10 @@ function shortenPageSnapshot(value: object, max: number): object | null {
   const shown = isWhole
     ? rows
     : rowsThatFit(
-        rows.map(({ href: _, selector: __, ...row }) => row),
+        rows.map(({ href: _, selector: __, options, ...row }) => ({
+          ...row,
+          ...(options !== undefined && { options: listOf(options).map((option) => fieldsOf(option).label) }),
+        })),
         room,
       )
   return { ...facts, elements: shown }

@@ -95,4 +95,10 @@ test('of a long page the model sees as many controls as there is room for, and w
   expect(capped.elements).toHaveLength(120 - missing + 1)
   expect(missing).toBeLessThan(80)
   expect(capToolResultValue(page, 5000)).toHaveProperty('previewTail')
+
+  const options = Array.from({ length: 30 }, (_, i) => ({ value: `${i}`, label: `Day ${i}`, selected: i === 0 }))
+  const form = elements.slice(0, 9).map((row) => ({ ...row, options }))
+  const cut = Object(capToolResultValue({ ...page, textPreview: '', elements: form }, 6000))
+  expect(cut.elements).toHaveLength(9)
+  expect(cut.elements[0].options[1]).toBe('Day 1')
 })
