@@ -271,11 +271,13 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
   },
 
   async 'a page that has only begun to come'({ open, call, refs }) {
-    await open('/')
-    await call('evaluate', { script: `next.href = '/slow'` })
-    await call('click', { selector: '#next' })
-    await call('wait_for', { kind: 'url', value: '/slow' })
-    expect(Object.keys(await refs())).toEqual(['Pay'])
+    for (const path of ['/slow', '/application']) {
+      await open('/')
+      await call('evaluate', { script: `next.href = '${path}'` })
+      await call('click', { selector: '#next' })
+      await call('wait_for', { kind: 'url', value: path })
+      expect(Object.keys(await refs()), path).toEqual(['Pay'])
+    }
   },
 
   async 'an address that is opened again shows what is there now'({ open, said, text }, { site }) {

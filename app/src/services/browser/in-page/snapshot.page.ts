@@ -1,6 +1,7 @@
 // One pass over the page that lists its elements of interest, stamps each with a ref, and counts what it left out.
 
 import { formatRef, REF_ATTRIBUTE, refLifecycleNote } from '../element-refs.ts'
+import { contentSignals } from './content-signals.page.ts'
 import { matches, ofDocument } from './dom.page.ts'
 import {
   attributeOf,
@@ -269,10 +270,18 @@ const textsOfFrames = () =>
     .filter(({ path, doc }) => path !== 'main' && isShown(doc.defaultView))
     .map(({ path, doc }) => ({ path, text: shownTextIn(ofDocument(doc, 'body') ?? doc.documentElement) }))
 
+/** An application has yet to draw itself. */
+function awaitsScripts() {
+  if (!document.scripts.length) return false
+  const { textLength, interactiveCount, canvasCount, svgCount, imageCount } = contentSignals()
+  return textLength + interactiveCount + canvasCount + svgCount + imageCount === 0
+}
+
 /** Right after a login it has only begun to come. One that never ends is read as it is. */
 async function documentArrives() {
   const deadline = performance.now() + ARRIVAL_LIMIT_MS
-  while (window === top && document.readyState === 'loading' && performance.now() < deadline)
+  const isArriving = () => document.readyState === 'loading' || awaitsScripts()
+  while (window === top && performance.now() < deadline && isArriving())
     await new Promise((resolve) => setTimeout(resolve, ARRIVAL_LOOK_MS))
 }
 
