@@ -23,26 +23,31 @@ const WORDS = [
  * in brackets or after dots.
  */
 const REMARK_RE = new RegExp(
-  String.raw`^\s*(?:${SIGN}\s*${DOTS}|(?:${SIGN}|${DOTS}|(?=[*_]*[[(（【].*[\])）】][*_]*\s*$)).*(?:${WORDS}))`,
+  String.raw`^(?:${SIGN}\s*${DOTS}|(?:${SIGN}|${DOTS}|(?=[*_]*[[(（【].*[\])）】][*_]*$)).*(?:${WORDS}))`,
   'i',
 )
+/** No other remark does, so it stands for the rest also where more is new than gone. */
+const BEGINS_WITH_DOTS = /^[^\p{L}]*?(?:\.{3}|…)/u
 const FILES_KEPT = 1000
 
 /** By conversation and path: the turn that was refused and may write now. */
 const refusedIn = new Map<string, string>()
 
-/** Blank lines and lone brackets stand anywhere. */
-const linesOf = (text: string) => text.split(/\r\n?|\n/).filter((line) => /[\p{L}\p{N}…]|\.{3}/u.test(line))
+/** Blank lines and lone brackets stand anywhere, and what is only indented anew is kept. */
+const linesOf = (text: string) =>
+  text.split(/\r\n?|\n/).flatMap((line) => (/[\p{L}\p{N}…]|\.{3}/u.test(line) ? [line.trim()] : []))
 
 /** A remark is new, and between the lines around it that were kept stood more than now. */
 function findRemarkForRest(before: string, after: string): string | undefined {
   const lines = linesOf(after)
-  const remarks = new Set(lines.filter((line) => REMARK_RE.test(line) && !before.includes(line.trim())))
+  const remarks = new Set(lines.filter((line) => REMARK_RE.test(line) && !before.includes(line)))
   if (!remarks.size) return undefined
   const old = linesOf(before)
   let [oldAt, at] = [-1, -1]
   for (const [nextOld, next] of [...findCommonLines(old, lines), [old.length, lines.length] as const]) {
-    const remark = nextOld - oldAt > next - at && lines.slice(at + 1, next).find((line) => remarks.has(line))
+    const isForRest = (line: string) =>
+      remarks.has(line) && nextOld - oldAt > (BEGINS_WITH_DOTS.test(line) ? 1 : next - at)
+    const remark = lines.slice(at + 1, next).find(isForRest)
     if (remark) return remark
     ;[oldAt, at] = [nextOld, next]
   }
@@ -58,7 +63,7 @@ export function assertRestWritten(sessionId: string, path: string, before: strin
   refusedIn.delete(place)
   refusedIn.set(place, turn)
   if (refusedIn.size > FILES_KEPT) refusedIn.delete(refusedIn.keys().next().value!)
-  throw codedError('REST_LEFT_OUT', `「${remark.trim()}」会代替文件里其余的内容，所以没有写入：${path}`, {
+  throw codedError('REST_LEFT_OUT', `「${remark}」会代替文件里其余的内容，所以没有写入：${path}`, {
     retryable: false,
     suggestedFix: '用 fs_edit 只改要改的地方，或写出完整的内容；这一行确实是文件的内容，就再写一次',
   })

@@ -522,10 +522,14 @@ test.each(places)('a remark in place of the rest replaces it only at the second 
   const put9 = () => put('a.ts', functions.join('\n'))
   put9()
   noteTurnBegun('')
-  const grown = `${functions[0]}// ... existing code ...\n${functions[8]}${'more()\n'.repeat(99)}`
-  await expect(write(grown), 'a file that grows').rejects.toMatchObject({ code: 'REST_LEFT_OUT' })
+  const grown = `${functions[0]}// ... existing code ...\n\n${'more()\n'.repeat(99)}`
+  await expect(write(grown), 'what is new is longer').rejects.toMatchObject({ code: 'REST_LEFT_OUT' })
   for (const [change, text] of [
     ['code is removed elsewhere', ['// The remaining functions are unchanged since 2019', ...functions.slice(0, 7)]],
+    [
+      'code is indented anew',
+      ['if (on) {\n  // 原有逻辑不变', ...functions.slice(0, 7).map((each) => each.replace(/^/gm, '  '))],
+    ],
     ['it stands beside new code', [...functions.slice(0, 8), '// 其余情况保持不变\nelse keep()\nend()\n']],
   ] as const) {
     put9()
