@@ -16,7 +16,7 @@ function pageNumbers(pages: string | undefined, count: number, isForReading = fa
   })
 }
 
-/** Apps for scanning write their name on each page. */
+/** In characters. Apps for scanning write their name on each page. */
 const SHORT_TEXT = 30
 
 async function read(input: Input, { pages, images, compare }: Options): Promise<string> {
@@ -29,7 +29,7 @@ async function read(input: Input, { pages, images, compare }: Options): Promise<
     const page = file.readPage(number)
     lines.push(linesOf(page))
     const text = textOfLines(lines.at(-1)!)
-    if (!text || (text.length < SHORT_TEXT && file.isPictured(number))) withoutText.push(number)
+    if (!text || (page.glyphs.length < SHORT_TEXT && file.isPictured(number))) withoutText.push(number)
     texts.push([`--- 第 ${number} 页`, text, ...page.notes.map((note) => `[批注] ${note}`)].filter(Boolean).join('\n'))
     if (!images) continue
     const { default: sharp } = await import('sharp')
