@@ -56,6 +56,7 @@ import type { SshSession } from '../../services/ssh/ssh-session-manager.ts'
 import type { RpcHandlerDeps, RpcHandlers } from '../handler-deps.ts'
 import { decideLocalCommand, decideRemoteCommand } from '../sandbox/command-check.ts'
 import { guardOrThrow } from '../sandbox/guard.ts'
+import { DEFAULT_SANDBOX_MODE, type SandboxMode } from '../sandbox/sandbox-policy.ts'
 import { validateShellCommand } from '../sandbox/shell-policy.ts'
 
 export interface ExecParams {
@@ -158,7 +159,7 @@ export function createHostHandlers(deps: RpcHandlerDeps) {
     if (!ssh && process.platform === 'win32') assertCmdRunsAll(command)
     const cwd = remoteFs ? remoteWorkDir(path, remoteFs) : localWorkDir(path, askedForThisMachine)
     const sessionId = sessionOf(params.sessionId)
-    await guardShell(command, cwd, sessionId, ssh)
+    if (await guardShell(command, cwd, sessionId, ssh)) deps.turnUndo.noteWriteOutside(sessionId)
     const allowed = { ...params, cwd, sessionId }
     return deps.runAsCommandOfTurn(sessionId, command, async () => {
       if (signal?.aborted) throw shellStopFailure() // the user may have taken a while to answer
@@ -174,17 +175,18 @@ export function createHostHandlers(deps: RpcHandlerDeps) {
     }
   }
 
-  /** The one way to the sandbox. A command that can't be judged doesn't run. */
+  /** The one way to the sandbox. A command that can't be judged doesn't run. Tells whether it writes outside. */
   async function guardShell(command: string, workDir: string | null, sessionId: string | null, ssh: SshSession | null) {
     const { sandbox } = deps
     const remote = ssh !== null
     const there = remote ? deps.remoteSandboxScope() : null
-    function decide() {
+    function decide(mode?: SandboxMode) {
       // Without a working folder a command of this machine runs in the home folder.
-      const context = sandbox.context({ cwd: workDir ?? homedir(), remote: there })
+      const context = sandbox.context({ cwd: workDir ?? homedir(), remote: there, mode })
       return ssh ? decideRemoteCommand(command, { ...context, remote }, ssh) : decideLocalCommand(command, context)
     }
-    for (let decision = await decide(); decision.action !== 'allow'; ) {
+    let decision = await decide()
+    while (decision.action !== 'allow') {
       const { path = '' } = decision
       await guardOrThrow(sandbox, decision, { tool: 'host_exec', sessionId, path, remote, act: command })
       // Others may have turned a link elsewhere while the user was asked.
@@ -192,6 +194,9 @@ export function createHostHandlers(deps: RpcHandlerDeps) {
       if (isDeepStrictEqual(now, decision)) break
       decision = now
     }
+    // The default mode asks about nothing else.
+    const { action } = decision.mode === DEFAULT_SANDBOX_MODE ? decision : await decide(DEFAULT_SANDBOX_MODE)
+    return action === 'ask'
   }
 
   async function execHere(

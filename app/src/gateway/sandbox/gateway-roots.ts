@@ -62,6 +62,8 @@ export interface SandboxContextOptions {
   cwd?: string | null
   /** The call works on an SSH host. */
   remote?: { workspaceRoot: string; homeDir: string } | null
+  /** Another than the one that is set. */
+  mode?: SandboxMode
 }
 
 export interface SandboxGuardOptions {
@@ -208,8 +210,8 @@ export function createGatewayRoots(
   }
 
   /** The one place that says what each mode may write. */
-  function writableRootsForMode(): { internal: string[]; workspace: string[] } {
-    switch (getSandboxMode()) {
+  function writableRootsForMode(mode = getSandboxMode()): { internal: string[]; workspace: string[] } {
+    switch (mode) {
       case 'danger-full-access':
         return { internal: localVolumeRoots(), workspace: [] }
       case 'read-only':
@@ -234,8 +236,7 @@ export function createGatewayRoots(
 
   const getSandboxMode = (): SandboxMode => normalizeSandboxMode(currentPermissions().sandboxMode)
 
-  function sandboxContext({ cwd, remote }: SandboxContextOptions = {}): SandboxContext {
-    const mode = getSandboxMode()
+  function sandboxContext({ cwd, remote, mode = getSandboxMode() }: SandboxContextOptions = {}): SandboxContext {
     if (remote) {
       const workspaceRoot = remote.workspaceRoot || '/'
       return {
@@ -250,7 +251,7 @@ export function createGatewayRoots(
     return {
       mode,
       workspaceRoots: workspaceWriteRoots(),
-      internalRoots: writableRootsForMode().internal,
+      internalRoots: writableRootsForMode(mode).internal,
       settingsFiles: settingsFilesIn(userDataPath),
       ...(cwd && { cwd }),
       homeDir: zolvarUserHome(),

@@ -7,7 +7,7 @@ import type { Machine, WriteTarget } from './shell/write-targets.ts'
 import { matchDangerousCommand } from './shell-policy.ts'
 
 export type SandboxMode = (typeof SANDBOX_MODES)[number]
-const DEFAULT_SANDBOX_MODE: SandboxMode = 'workspace-write'
+export const DEFAULT_SANDBOX_MODE: SandboxMode = 'workspace-write'
 
 export interface SandboxModeMeta {
   id: SandboxMode

@@ -7,6 +7,7 @@ import type { AsideFolders } from './undo-capture.ts'
 
 export const SHELL_UNCOVERED_WARNING =
   '本轮有 shell 命令（host_exec）改过文件，撤回快照逐文件记不到它们，只能靠回合开始时的 git 树撤回。这次工作区不是 git 仓库（或拿不到回合开始树），这些改动没有还原。'
+export const OUTSIDE_WARNING = '本轮的命令可能改过工作区之外的内容，那里没有还原。'
 export const HEAD_MOVED_WARNING =
   '本轮 HEAD 变过且退不回去（回合开始提交已不在当前历史里）：工作区已回到回合开始的样子，但提交里的改动没有被撤回，要彻底退回请在仓库里自行处理。'
 export const LATER_COMMITS_WARNING =
@@ -44,6 +45,7 @@ export function describeRollback(
   const remarks = [
     cut.length > 0 && CUT_ROLLBACK(cut.flatMap(({ here, onHost }) => [here, onHost].filter(Boolean)).join('、')),
     !whole && plan.shellMutated && SHELL_UNCOVERED_WARNING,
+    plan.wroteOutside && OUTSIDE_WARNING,
     whole?.snapshotDropped && SNAPSHOT_DROPPED_WARNING,
     // A command of the turn may have moved them itself, or a way back to an earlier checkpoint.
     'git' in plan &&

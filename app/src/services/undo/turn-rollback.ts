@@ -40,6 +40,8 @@ export interface RestorePlan {
   workspaceKind: 'local' | 'ssh'
   /** Shell commands changed files that the items don't cover. */
   shellMutated: boolean
+  /** And others, where nothing is kept. */
+  wroteOutside: boolean
   /** The paths of the items. */
   files: string[]
   restore: UndoRestoreItem[]
@@ -220,6 +222,7 @@ function planRestore(
     runWorkspaceRoot: runWorkspaceRoot || workspaceRoot,
     workspaceKind,
     shellMutated,
+    wroteOutside: Boolean(record.wroteOutside),
     files: restore.map(({ path }) => path),
     restore,
     lost,

@@ -113,6 +113,8 @@ export interface TurnUndoRecord {
   overwritten?: OverwrittenText[]
   /** A shell command or a foreign tool ran, whose changes are not captured path by path. */
   shellMutated: boolean
+  /** A command was to write outside the workspace, where nothing is kept. */
+  wroteOutside?: true
   /** What each known path held before the turn first changed it. */
   files: UndoFiles
   /** Oldest first. */
@@ -424,6 +426,13 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
     if (state?.records.get(record.turnId) === record) saveNow(record.sessionId, state)
   }
 
+  function noteWriteOutside(sessionId: string | null) {
+    const record = runningRecord(sessionId)
+    if (!record || record.wroteOutside) return
+    record.wroteOutside = true
+    saveNow(record.sessionId, stateOf(record.sessionId)!)
+  }
+
   /** Before the files are read for a checkpoint. What the batch knows of them needs no reading. */
   function openBatchCheckpoint(record: TurnUndoRecord, runsShell: boolean): ToolBatch {
     const batch = !record.toolBatch || record.toolBatch.checkpointAsked ? nextToolBatch(record) : record.toolBatch
@@ -593,6 +602,7 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
     noteTakenBack,
     runningRecord,
     noteCommand,
+    noteWriteOutside,
     openBatchCheckpoint,
     captureBatchCheckpoint,
     watchLocalWrites,

@@ -388,6 +388,7 @@ function deserializeSessionState(
       ...(isRecord(stored.left) && { left: stored.left }),
       ...(Array.isArray(stored.rollbacksBegun) && { rollbacksBegun: stored.rollbacksBegun }),
       shellMutated: Boolean(stored.shellMutated),
+      ...(stored.wroteOutside && { wroteOutside: true as const }),
       files: hydrateFiles(stored.files),
       batches: Array.isArray(stored.batches) ? stored.batches.filter(isRecordOf<StoredBatch>).map(hydrateBatch) : [],
       rolledBack: Boolean(stored.rolledBack),

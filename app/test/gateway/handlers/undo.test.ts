@@ -16,11 +16,12 @@ import {
 } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { describe, expect, test } from 'vitest'
+import { describe, expect, test, vi } from 'vitest'
 import { zolvarMdPath } from '../../../src/foundation/home/zolvar-md.ts'
 import {
   HEAD_MOVED_WARNING,
   LATER_COMMITS_WARNING,
+  OUTSIDE_WARNING,
   SHELL_UNCOVERED_WARNING,
 } from '../../../src/services/undo/rollback-report.ts'
 import { lookAside, type Rollback, undoGateway } from '../../fixtures/agent/undo-gateway.ts'
@@ -709,6 +710,31 @@ test.each(['a folder', 'a folder on a host'] as const)(
       runScript(root, command)
       await call('undo.turn_finalize')
       expect(await rollback(), command).toMatchObject({ ok: true, warning })
+    }
+  },
+)
+
+test.each(['a folder', 'a repository'] as const)(
+  'what a command was to write outside the workspace is told of, and nothing else: %s',
+  async (place) => {
+    const { dir, put, start } = openWorkspace(place)
+    writeFiles(dir, { 'photos/1.jpg': '', 'photos/2.jpg': '', 'tmp/log': '' })
+    put('a.txt', 'start')
+    vi.stubEnv('TMPDIR', join(dir, 'tmp')) // the sandbox leaves it open
+    const turns = [
+      { mode: 'workspace-write', command: 'mv ../photos/1.jpg ../photos/day.jpg', isTold: true },
+      { mode: 'danger-full-access', command: 'mv ../photos/2.jpg ../photos/night.jpg', isTold: true },
+      { mode: 'danger-full-access', command: 'ls ..; cat a.txt > ../tmp/log', isTold: false },
+      { mode: 'workspace-write', command: 'echo > ../photos/declined', isTold: false },
+    ] as const
+    for (const { mode, command, isTold } of turns) {
+      const first = start({ isUserThere: !command.includes('declined') })
+      first.gateway.setPermissions({ shellExec: true, sandboxMode: mode })
+      await first.begin()
+      await first.call('host.exec', { command }).catch(() => {}) // declined
+      await first.call('undo.turn_finalize')
+      await first.gateway.turnUndo.flush()
+      expect(await start().rollback(), command).toMatchObject({ ok: true, warning: isTold ? OUTSIDE_WARNING : '' })
     }
   },
 )
