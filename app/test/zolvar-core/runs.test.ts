@@ -432,6 +432,7 @@ test('one call outside a run: whole or streamed', async () => {
     { text: ['in ', 'pieces'], usage: null },
     { text: 'hm.</think>\n144' },
     { text: '`</think>` ends it:\n```\nhm\n</think>\n144\n```' },
+    { reasoning: 'why', text: 'The mark </think> ends it.' },
   ])
   const call = { url: service.chatUrl, body: { model: 'm', messages: [] }, llm: { headers: {} } }
   await expect(core.bridge.invoke('llm.complete', call)).resolves.toMatchObject({
@@ -451,6 +452,8 @@ test('one call outside a run: whole or streamed', async () => {
   expect(halfMarked, 'a template wrote the first mark').toMatchObject({ content: '144', reasoning: 'hm.' })
   const quoting = await core.bridge.invoke('llm.complete', call)
   expect(quoting).toMatchObject({ content: expect.stringContaining('ends it:'), reasoning: null })
+  const thoughtApart = await core.bridge.invoke('llm.complete', call)
+  expect(thoughtApart).toMatchObject({ content: 'The mark </think> ends it.', reasoning: 'why' })
 })
 
 test('a model that has thought up to the limit of its answer is asked again without one', async () => {

@@ -264,7 +264,7 @@ function formatMcpServer(server: McpServerEntry): string {
 
 /** They serve all projects at once. */
 const startFolderLine = () =>
-  `这些服务在 ${process.cwd()} 启动，不在工作区里：要它们读写的文件、文件夹和项目都写完整路径。`
+  `本机的 MCP 服务在 ${process.cwd()} 启动，不随工作区变：要它们读写的文件、文件夹和项目都写完整路径。`
 
 /** Short when the turn's tool list has MCP tools, whose schemas say the rest. */
 function formatMcpPromptBlock(servers: readonly McpServerEntry[], compactToolsPresent?: boolean): string {

@@ -43,12 +43,16 @@ const countFences = (text: string) => text.match(/^ *(?:```|~~~)/gm)?.length ?? 
 const isInCode = (before: string, after: string) =>
   (countFences(before) % 2 > 0 && countFences(after) > 0) || (/(?<!`)`[^`\n]*$/.test(before) && /^[^`\n]*`/.test(after))
 
-/** A template may have written the first mark for the model. That the text was thinking shows only at its end. */
-export function splitAtLoneEnd(text: string): Parts {
+/**
+ * A template may have written the first mark for the model. That the text was thinking shows only at its end, and it was none
+ * where the thinking has come by itself.
+ */
+export function splitAtLoneEnd(text: string, hasThought: boolean): Parts {
   for (const { 0: mark, index } of text.matchAll(/<\/?think>/g)) {
     const [before, after] = [text.slice(0, index), text.slice(index + mark.length)]
     if (isInCode(before, after)) continue
-    return mark === END ? [after.trimStart(), before.trimEnd()] : [text, '']
+    const isText = mark === START || (hasThought && before.trim() !== '')
+    return isText ? [text, ''] : [after.trimStart(), before.trimEnd()]
   }
   return [text, '']
 }

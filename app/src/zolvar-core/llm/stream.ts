@@ -207,7 +207,7 @@ export function createAnswerReader(onPiece: OnPiece) {
       }
       addWords(...markedThinking.rest())
       flushPieces()
-      const [text, thinking] = splitAtLoneEnd(content.join(''))
+      const [text, thinking] = splitAtLoneEnd(content.join(''), reasoning.length > 0)
       return {
         content: text,
         reasoning: reasoning.join('') + thinking || null,
