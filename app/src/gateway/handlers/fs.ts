@@ -409,9 +409,9 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
 
   /** A text keeps the encoding of its file. */
   const storedIn = (
-    { filePath = '', data, encoding, toUtf8 }: WriteParams & { data: string },
+    { data, encoding, toUtf8 }: WriteParams & { data: string },
     before: OldContent | null | undefined,
-  ) => (encoding === 'base64' ? encoding : toUtf8 ? 'utf8' : encodingToKeep(before?.file, data, filePath))
+  ) => (encoding === 'base64' ? encoding : toUtf8 ? 'utf8' : encodingToKeep(before?.file, data))
 
   function captureUndo(
     { undoSessionId, undoTurnId, encoding }: WriteParams,

@@ -110,30 +110,29 @@ export function isExact({ text, encoding }: FileText, bytes: Buffer): boolean {
   }
 }
 
-const PYTHON_CODING = /^(?:[ \t\f]*(?:#.*)?(?:\r\n?|\n))?[ \t\f]*#.*?coding[:=][ \t]*([-\w.]+)/
-/** Where a server page has the first, that tells how it is stored, and the second only how it is sent. */
-const PAGE_ENCODINGS = [
+/** Of a stylesheet, or of a script in one of its first two lines. */
+const IN_CODE = /^(?:@charset "|(?:.*\r?\n)?[ \t\f]*#.*?coding[:=][ \t]*)([-\w.]+)/
+/** The first that is there holds: a server page may have the second for how it is sent, and an old page the third as well. */
+const IN_MARKUP = [
   /<%@[^>]*\b(?:pageEncoding|codepage)\s*=\s*["']?([-\w]+)/i,
   /<(?:%@|meta\b)[^>]*\bcharset\s*=\s*["']?([-\w]+)/i,
+  /^<\?xml\s(?:[^>]*\bencoding\s*=\s*["']([-\w]+))?/,
 ]
 
-/** What a text says of its own encoding: '' for the UTF-8 of Python and XML that name none, undefined for nothing. */
-function declaredEncoding(path: string, text: string): string | undefined {
-  const own = text.replace(/^\ufeff/, '')
-  if (/\.pyw?$/i.test(path) || /^#!.*python/.test(own)) return PYTHON_CODING.exec(own)?.[1] ?? ''
-  const start = own.trimStart()
-  const xml = /^<\?xml\s[^>]*/.exec(start)
-  if (xml) return /\bencoding\s*=\s*["']([-\w]+)/.exec(xml[0])?.[1] ?? ''
-  if (!start.startsWith('<')) return /^@charset "([-\w]+)"/.exec(start)?.[1]
-  const [head = ''] = start.split(/<body\b/i, 1)
-  return PAGE_ENCODINGS.map((encoding) => encoding.exec(head)?.[1]).find(Boolean)
+/** What a text says of its own encoding. Where it names none, '' if that means UTF-8, undefined for a page. */
+function declaredEncoding(text: string): string | undefined {
+  const start = text.trimStart()
+  const found = start.startsWith('<')
+    ? IN_MARKUP.map((declaration) => declaration.exec(start)).find(Boolean)
+    : (IN_CODE.exec(start) ?? [])
+  return found ? (found[1] ?? '').toLowerCase().replace(/[-_]/g, '') : undefined
 }
 
 /** A new text is stored as the old one was, unless it says that it is UTF-8, by a mark or in words, and the old one did not. */
-export function encodingToKeep(old: FileText | null | undefined, text: string, path: string): string {
+export function encodingToKeep(old: FileText | null | undefined, text: string): string {
   if (!old || old.encoding === 'utf8' || (text.startsWith(MARK) && !old.text.startsWith(MARK))) return 'utf8'
-  const [before, now] = [old.text, text].map((each) => declaredEncoding(path, each)?.toLowerCase().replace(/[-_]/g, ''))
-  const isUtf8 = now !== undefined && /^(?:utf8|65001|$)/.test(now) // 65001: its number on Windows
+  const [before, now] = [old.text, text].map(declaredEncoding)
+  const isUtf8 = now ? /^(?:utf8|65001)/.test(now) : now === '' && before // 65001: its number on Windows
   return isUtf8 && now !== before ? 'utf8' : old.encoding
 }
 

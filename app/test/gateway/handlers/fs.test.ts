@@ -270,10 +270,12 @@ test.each(places)('a text becomes UTF-8 when it newly says so, or the agent does
     ['sent-in-utf-8.jsp', jsp('GBK', 'GBK'), jsp('GBK', 'UTF-8'), false],
     ['a.xml', '<?xml version="1.0" encoding="GBK"?><a>中文</a>', '<?xml version="1.0"?><a>中文</a>', true],
     ['task.xml', '<?xml version="1.0"?><a>中文</a>', '<?xml version="1.0"?><b>中文</b>', false, inUtf16],
+    ['old.xhtml', `<?xml version="1.0"?>${page('gb2312')}`, `<?xml version="1.0"?>${page('utf-8')}`, true],
     ['a.css', '@charset "gbk";\n/* 中文 */', '@charset "utf-8";\n/* 中文 */', true],
     ['a.py', '#!/usr/bin/python2\n# coding: gbk\nprint "中文"', 'print("中文")', true],
     ['port.py', '# -*- coding: cp936 -*-\nport = 80 # 中文', '# -*- coding: cp936 -*-\nport = 81 # 中文', false],
     ['config.ini', '; 中文\nport=80', '; 中文\nport=81\ncharset=utf8', false],
+    ['site.conf', '<VirtualHost *>\n# 中文', '# port\n<VirtualHost *>\n# 中文', false],
   ] as const) {
     for (const change of ['edit', 'write']) {
       put(filePath, encode(before))
