@@ -109,7 +109,8 @@ test('the values of a form stand beside their labels, drawn or only stored, and 
   )
   const sentences = '<p>Closed the books of three companies every month, and led a team of four.</p>'.repeat(4)
   const boxes = `<section>${`<div style="width: 120px">${sentences}</div>`.repeat(4)}</section>`
-  const columns = '<style>section { display: flex; gap: 30px; font-size: 12px } div { width: 250px }</style>'
+  const columns =
+    '<style>section { display: flex; gap: 30px; font-size: 12px; break-inside: avoid } div { width: 250px }</style>'
   const { folder, office } = startOffice({
     'form.pdf': form,
     'slip.html': `<meta charset="utf-8">${labels}${values}${higher.join('')}<div style="margin-top: 99px">${terms}</div>`,

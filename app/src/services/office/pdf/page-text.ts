@@ -11,11 +11,20 @@ const SAME_HEIGHT = 0.65
 /** Of running text: what is narrower is a heading, say, or a label in a picture. */
 const SHORTEST_LINE = 15
 const NARROWEST_COLUMN = 7
+const WIDEST_STEP = 3
 /** A sign that may not begin a line takes the last character along. */
-const ROOM_AT_END = 2.1
+const CHINESE_WORD = 2.1
+const BLANK = 0.3
+/** In usual steps from line to line. */
+const PARAGRAPH_STEP = 1.2
 const MOST = 0.6
 /** A side with fewer sentences that go on in its next line is a list. */
-const FEWEST_BREAKS = 3
+const FEWEST_BREAKS = 4
+
+/** So the library hands out one at the end of a line. */
+const HYPHEN = '\x02'
+/** They lead to the number of a page, as in a table of contents. */
+const DOTS = /([.·…] ?){4}/
 
 /** Characters that follow each other on one line, without a gap. */
 interface Piece {
@@ -24,7 +33,7 @@ interface Piece {
   right: number
   baseline: number
   size: number
-  /** How wide its first word is. */
+  /** The room that its first word takes in the line before. */
   firstWord: number
   /** Its place among those that the file wrote. */
   order: number
@@ -35,8 +44,9 @@ type Row = Piece[]
 
 export interface Line {
   text: string
-  /** A sentence may go on in the next one. */
-  isFull: boolean
+  /** What is left of its column: a sentence goes on in the next line if that one's first word had no room here. */
+  room: number
+  firstWord: number
 }
 
 const gapBetween = (left?: Glyph, right?: Glyph) => (left && right ? right.left - left.right : 0)
@@ -57,6 +67,7 @@ function textOf(run: Glyph[]): string {
       return gap > SPACED_OUT || isWordGap ? ` ${text}` : text
     })
     .join('')
+    .replaceAll(HYPHEN, '-')
     .replace(/ +/g, ' ')
     .trim()
 }
@@ -73,8 +84,8 @@ function piecesOf(glyphs: Glyph[]): Piece[] {
   return runs.map((run, order) => {
     const { left, baseline, size } = run[0]!
     const { right } = run.findLast(({ text }) => text.trim())!
-    const wordEnd = run.findIndex(({ text }, at) => at && (!text.trim() || CHINESE.test(text)))
-    const firstWord = (run[wordEnd - 1]?.right ?? right) - left
+    const wordEnd = run.find(({ text }) => !text.trim() || CHINESE.test(text))?.left ?? right
+    const firstWord = Math.max(wordEnd - left + BLANK * size, CHINESE.test(run[0]!.text) ? CHINESE_WORD * size : 0)
     return { text: textOf(run), left, right, baseline, size, firstWord, order }
   })
 }
@@ -96,37 +107,50 @@ function rowsOf(pieces: Piece[]): Row[] {
   return rows.map((row) => row.toSorted((a, b) => a.left - b.left))
 }
 
-/** Upright strips that no piece crosses, with the rows beside them: the longest first, by the lines on both sides. */
+/** Lines of text, each with the one below it that the file wrote next. */
+const textIn = (written: Piece[]) =>
+  written.slice(1).flatMap((next, at): [Piece, Piece][] => {
+    const line = written[at]!
+    const step = (line.baseline - next.baseline) / line.size
+    const isText = line.right - line.left > NARROWEST_COLUMN * line.size && isAboveOrBelow(line, next)
+    return isText && next.order === line.order + 1 && step > SAME_HEIGHT && step < WIDEST_STEP ? [[line, next]] : []
+  })
+
+/** Upright strips beside text that no piece crosses, with their rows: the longest first, by the lines on both sides. */
 function gapsIn(rows: Row[]) {
-  const places = new Set(rows.flatMap((row) => row.map(({ right }) => right)))
+  const lines = textIn(rows.flat().toSorted((a, b) => a.order - b.order))
+  const places = new Set(lines.flatMap(([line, next]) => [Math.ceil(line.right), Math.floor(next.left)]))
   const gaps = [...places].flatMap((place) => {
-    const crossed = rows.flatMap((row, at) => (row.some(({ left, right }) => left < place && place < right) ? at : []))
-    return [...crossed, rows.length].map((to, at) => {
-      const from = at ? crossed[at - 1]! + 1 : 0
+    const isLeft = ({ left }: Piece) => left < place
+    const crossed = rows.flatMap((row, at) => (row.some((piece) => isLeft(piece) && place < piece.right) ? at : []))
+    // Above or below columns, a table may have a gap at the same place: its rows were written from one side to the other.
+    const isOfTable = (row: Row) =>
+      row.some((piece, at) => at && isLeft(row[at - 1]!) && !isLeft(piece) && piece.order === row[at - 1]!.order + 1)
+    return [...crossed, rows.length].map((end, at) => {
+      const start = at ? crossed[at - 1]! + 1 : 0
+      const between = rows.slice(start, end)
+      const from =
+        start +
+        Math.max(
+          0,
+          between.findIndex((row) => !isOfTable(row)),
+        )
+      const to = start + between.findLastIndex((row) => !isOfTable(row)) + 1
       const beside = rows.slice(from, to)
-      const onLeft = beside.filter(([first]) => first!.left < place).length
-      const onRight = beside.filter((row) => row.at(-1)!.left >= place).length
-      return { place, from, to, length: onLeft * onRight }
+      const length = beside.filter((row) => row.some(isLeft)).length * beside.filter((row) => !row.every(isLeft)).length
+      return { place, from, to, length }
     })
   })
   return gaps.filter(({ length }) => length > FEWEST_BREAKS ** 2).toSorted((a, b) => b.length - a.length)
 }
 
-/** Lines of running text, each with the one that the file wrote next: its first word had no room, and begins no sentence. */
+/** Running text: the next line's first word had no room, and begins no sentence. */
 function breaksIn(side: Piece[]): [Piece, Piece][] {
   const end = Math.max(...side.map(({ right }) => right))
-  const lines = side.flatMap((piece, at): [Piece, Piece][] => {
-    const next = side[at + 1]
-    return next && !isNear(piece, next, SAME_HEIGHT) ? [[piece, next]] : []
-  })
-  const breaks = lines.filter(
-    ([{ left, right, order }, next]) =>
-      next.order === order + 1 &&
-      !/^[\p{Lu}\d]/u.test(next.text) &&
-      right - left > NARROWEST_COLUMN * next.size &&
-      end - right < next.firstWord + next.size / 2,
+  const breaks = textIn(side).filter(
+    ([{ right }, next]) => !/^[\p{Lu}\d]/u.test(next.text) && end - right < next.firstWord,
   )
-  return breaks.length >= FEWEST_BREAKS && breaks.length > lines.length / 4 ? breaks : []
+  return breaks.length >= FEWEST_BREAKS && breaks.length > rowsOf(side).length / 4 ? breaks : []
 }
 
 /** Texts beside each other, each as it was written, or nothing if these are the cells of a table or form. */
@@ -162,15 +186,27 @@ function lineOf(row: Row, edge: number, letter: number): string {
   }, '')
 }
 
+const median = (numbers: number[]) => numbers.toSorted((a, b) => a - b)[numbers.length >> 1] ?? 0
+
 function read(pieces: Piece[], letter: number): Line[] {
   const edge = Math.min(...pieces.map(({ left }) => left))
   const end = Math.max(...pieces.map(({ right }) => right))
-  const asLine = (row: Row): Line => {
-    const { left, right, size } = row[0]!
-    const isText = row.length === 1 && right - left > SHORTEST_LINE * size
-    return { text: lineOf(row, edge, letter), isFull: isText && right > end - ROOM_AT_END * size }
+  const page = rowsOf(pieces)
+  const stepTo = (row?: Row, before?: Row) => (row && before ? before[0]!.baseline - row[0]!.baseline : 0)
+  const usualStep = median(page.slice(1).map((row, at) => stepTo(row, page[at])))
+
+  function asLine(row: Row, at: number, rows: Row[]): Line {
+    const [{ left, right, size, firstWord, text }, isTable] = [row[0]!, row.length > 1]
+    const isLast = stepTo(rows[at + 1], row) > PARAGRAPH_STEP * usualStep
+    const isText = !isTable && !isLast && right - left > SHORTEST_LINE * size && !DOTS.test(text)
+    return {
+      text: lineOf(row, edge, letter),
+      room: isText ? end - right : Infinity,
+      firstWord: isTable ? 0 : firstWord,
+    }
   }
-  const readRows = (rows: Row[]): Line[] => {
+
+  function readRows(rows: Row[]): Line[] {
     for (const { place, from, to } of gapsIn(rows)) {
       const columns = columnsAt(place, rows.slice(from, to).flat())
       if (columns)
@@ -182,24 +218,24 @@ function read(pieces: Piece[], letter: number): Line[] {
     }
     return rows.map(asLine)
   }
-  return readRows(rowsOf(pieces))
+
+  return readRows(page)
 }
 
 /** What runs another way, such as a stamp across the page, is read by itself: no sentence goes on in it. */
 export const linesOf = ({ glyphs }: Page): Line[] =>
   [...Map.groupBy(glyphs, ({ angle }) => angle).values()].flatMap((along, at, { length }) => {
     const pieces = piecesOf(along)
-    const sizes = pieces.map(({ size }) => size).toSorted((a, b) => a - b)
-    const lines = read(pieces, sizes[sizes.length >> 1]! / 2)
+    const lines = read(pieces, median(pieces.map(({ size }) => size)) / 2)
     const last = lines.at(-1)
-    if (last && at < length - 1) last.isFull = false
+    if (last && at < length - 1) last.room = Infinity
     return lines
   })
 
 /** What begins a paragraph of its own, however full the line before it is. */
 const BEGINNING = /^(第[\d一二三四五六七八九十百零]+[条章节款]|[（(]?[\d一二三四五六七八九十]{1,3}[)）.．、]|[•·●▪-]\s)/
 
-const CELLS = /\S {2,}\S/
+const indentOf = ({ text }: Line) => text.search(/\S/)
 
 /** The page's width breaks sentences, and two versions of a text break at other words. */
 export function textOfLines(lines: Line[]): string {
@@ -207,7 +243,8 @@ export function textOfLines(lines: Line[]): string {
     const before = lines[at - 1]
     if (!before) return line.text
     const next = line.text.trimStart()
-    if (!before.isFull || BEGINNING.test(next) || CELLS.test(next)) return `${text}\n${line.text}`
+    const isIndented = indentOf(line) > indentOf(before) + (BEGINNING.test(before.text.trimStart()) ? 8 : 1)
+    if (before.room >= line.firstWord || isIndented || BEGINNING.test(next)) return `${text}\n${line.text}`
     const isBetweenWords = /[\w,.;:!?)]$/.test(text) && /^[\w(]/.test(next)
     return text + (isBetweenWords ? ' ' : '') + next
   }, '')
