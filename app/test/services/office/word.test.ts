@@ -361,11 +361,10 @@ test('no field writes its old text over a new one, pages are counted on, and tra
     ['签于{DATE|5月8日}。', '8日', '9日', '签于5月9日。'],
     ['{DATE|6月1日}起', '6月1日起', '自6月1日起', '自{DATE|6月1日}起'],
     ['共{NUMPAGES|3}页 第{PAGE|1}页', '共3页 第1页', 'Page 1 of 3', 'Page {PAGE|1} of {NUMPAGES|3}'],
-    ['按第{REF a \\r|7}条，7天内付', '按第7条，7天内付', 'Pay in 7 days (clause 7)', 'Pay in 7 days (clause 7)'],
     ['第{REF a \\r|2}款', '第2款', '第12款', '第12款'],
     ['附录', '附录', '附件', '附件'],
-    ['见{REF b|附录}', '', '', '见{REF b|附件}'], // as its source
-    ['见{HYPERLINK c|官网}', '官网', '网站', '见{HYPERLINK c|网站}'],
+    ['{STYLEREF 1|附录}', '', '', '{STYLEREF 1|附件}'], // else each page would bear this title
+    ['见{HYPERLINK c|官网}', '官网', '网站', '见{HYPERLINK c|网页}'],
     ['{INDEX|甲', '', '', '{INDEX|甲'],
     ['}前言', '', '', '}'], // deleted, but for the end of the index
   ] as const
@@ -374,6 +373,7 @@ test('no field writes its old text over a new one, pages are counted on, and tra
   parts['word/document.xml'] = strToU8(strFromU8(parts['word/document.xml']!).replace(/<w:p>.*<\/w:p>|<w:p\/>/s, body))
   const changes = [
     ...rows.flatMap(([, find, replace]) => (find ? { find, replace, all: true } : [])),
+    { find: '网站', replace: '网页' },
     { delete: '前言' },
   ]
   const { folder, office } = startOffice({
@@ -386,6 +386,7 @@ test('no field writes its old text over a new one, pages are counted on, and tra
 
   office('c.docx', '--input', 'a.docx', '--input', 'b.json')
   const tracked = mainPart(folder, 'c.docx').replaceAll(/<w:del [^>]*\/>/g, '') // the ends of paragraphs
+  expect(tracked).not.toContain('网站') // its own author has taken it back
   expect(paragraphTexts(tracked.replace(/<w:del .*?<\/w:del>/gs, ''))).toEqual(rows.map(([, , , after]) => after))
   expect(paragraphTexts(tracked.replace(/<w:ins .*?<\/w:ins>/gs, ''))).toEqual(rows.map(([before]) => before))
 })

@@ -125,7 +125,7 @@ function replaceWords(places: Place[], { find = '', replace, all }: Change, trac
   checkCount(find, count, all)
   // From the end, so that the places before it stay where they are.
   for (const { paragraph, start } of places.reverse())
-    replaceText(paragraph, start, start + find.length, replace, tracked, true)
+    replaceText(paragraph, start, start + find.length, replace, tracked)
 }
 
 /** Word tracks a paragraph by its end. */
@@ -164,13 +164,13 @@ const RANGE_END = /^w:(bookmark|commentRange|perm)(Start|End)$/
 const rangeOf = (end: Element) => end.nodeName.replace(/(Start|End)$/, '') + end.getAttribute('w:id')
 
 function deleteParagraph(paragraph: Element, tracked: Tracked) {
-  const signs = strikeOutAll(paragraph, tracked)
+  strikeOutAll(paragraph, tracked)
   if (tracked) return markEnd(paragraph, 'w:del', tracked)
   const siblings = childrenOf(paragraph.parentNode as Element, 'w:p')
   const at = siblings.indexOf(paragraph)
   const heir = siblings[at + 1] ?? siblings[at - 1]
   // A cell needs a paragraph, the format of a section hangs on its last one, and a table of contents may end in it.
-  if (!heir || signs.length || childAt(paragraph, 'w:pPr', 'w:sectPr')) return
+  if (!heir || elementsIn(paragraph, 'w:fldChar').length || childAt(paragraph, 'w:pPr', 'w:sectPr')) return
   const format = childAt(heir, 'w:pPr')
   const place = heir === siblings[at + 1] ? (format ? format.nextSibling : heir.firstChild) : null
   // A range that lies wholly in it goes with it.
@@ -183,39 +183,31 @@ const cellText = (cell: Element) => paragraphsOf(cell).map(paragraphText).join('
 
 const isBlank = (paragraph: Element) => !paragraphText(paragraph).trim()
 
-/** Also with its blanks filled in, such as those of a date. */
-function repeats(text: string, line: string): boolean {
-  const words = line.trim().split(/[\s_]+/)
-  let end = 0
-  for (const word of words) {
-    const at = text.indexOf(word, end)
-    if (at < 0) return false
-    end = at + word.length
-  }
-  return text.trimStart().startsWith(words[0]!) || text.trimEnd().endsWith(words.at(-1)!)
-}
+/** A line is the same when its blanks are filled in, such as those of a date. */
+const withoutNumbers = (line: string) => line.replace(/[\s\d_]/g, '')
 
-/** What a form has below an empty line is its own, such as the place for a stamp, and takes what the text has for it. */
+/** What a form has below an empty line, such as the place for a stamp, stays, or becomes the line that repeats it. */
 function fillCell(cell: Element, text: string, tracked: Tracked) {
   const paragraphs = paragraphsOf(cell)
-  const first = paragraphs[0] ?? refuse(`这一格里不是文字，填不了“${text}”`)
-  const gap = paragraphs.findIndex(isBlank)
-  const below = gap < 0 ? [] : paragraphs.slice(Math.max(gap, 1))
-  const own = below.every(isBlank) ? [] : below // a long text needs the room of empty lines
-  for (const paragraph of paragraphs.slice(1, paragraphs.length - own.length)) deleteParagraph(paragraph, tracked)
+  if (!paragraphs[0]) refuse(`这一格里不是文字，填不了“${text}”`)
   const write = (paragraph: Element, text: string) =>
     replaceText(paragraph, 0, paragraphText(paragraph).length, text, tracked)
-
+  const gap = paragraphs.findIndex(isBlank)
+  const own = gap < 0 ? [] : paragraphs.slice(gap).filter((each) => !isBlank(each))
   const lines = text.split('\n')
-  for (const line of own.filter((each) => !isBlank(each)).reverse()) {
-    if (!repeats(lines.at(-1) ?? '', paragraphText(line))) break
-    write(line, lines.pop()!)
+  for (const paragraph of own) {
+    const form = withoutNumbers(paragraphText(paragraph))
+    const at = lines.findIndex((line) => withoutNumbers(line) === form)
+    if (at >= 0) write(paragraph, lines.splice(at, 1)[0]!)
   }
-  const rest = lines.join('\n')
-  strikeOutFormulas(first, tracked)
-  // The only empty line stays one, for the next text.
-  if (rest && own[0] && !isBlank(own[0])) first.parentNode!.insertBefore(createParagraph(first, rest, tracked), first)
-  else write(first, rest)
+  const rest = lines.join('\n').trimEnd()
+  // One empty line stays, by which the next text finds the form's own.
+  const [first, ...others] = own.length ? paragraphs.slice(0, gap || Number(isBlank(paragraphs[1]!))) : paragraphs
+  for (const paragraph of others) deleteParagraph(paragraph, tracked)
+  if (first) {
+    strikeOutFormulas(first, tracked)
+    write(first, rest)
+  } else if (rest) paragraphs[0].parentNode!.insertBefore(createParagraph(paragraphs[0], rest, tracked), paragraphs[0])
 }
 
 function fillRow(row: Element, texts: (string | null)[], tracked: Tracked) {

@@ -3,7 +3,6 @@
 import type { Element } from '@xmldom/xmldom'
 import { sameEnds } from '../find-words.ts'
 import { childAt, childrenOf, closest, elementsIn, insertAfter, make, remove } from '../xml.ts'
-import { type Field, fieldsIn, fieldsThatStay, repeatsWords, signsOfOthers } from './fields.ts'
 
 /** The boxes of forms are drawn with signs of fonts that have no letters. */
 const SYMBOLS: Record<string, string> = {
@@ -56,7 +55,7 @@ let lastId = 1_000_000
 export const mark = (near: Element, name: 'w:ins' | 'w:del', { author, date }: NonNullable<Tracked>) =>
   make(near, name, { 'w:id': String(++lastId), 'w:author': author, 'w:date': date })
 
-export interface Stretch {
+interface Stretch {
   run: Element
   start: number
   end: number
@@ -80,7 +79,7 @@ export const paragraphText = (paragraph: Element) =>
     .join('')
 
 /** The one that sets the tone: the first is often a bold word. */
-const longestOf = (stretches: Stretch[]): Stretch | undefined =>
+const longestOf = <Each extends Stretch>(stretches: Each[]): Each | undefined =>
   stretches.toSorted((one, other) => other.end - other.start - (one.end - one.start))[0]
 
 export const mainRunOf = (paragraph: Element) => longestOf(stretchesOf(paragraph))?.run
@@ -92,7 +91,6 @@ function setText(element: Element, text: string) {
 
 /** What follows it goes on in a run, or in a tracked insertion, of its own. */
 function splitBehind(part: Element) {
-  if (!part.nextSibling) return
   const whole = part.parentNode as Element
   const rest = whole.cloneNode(false) as Element
   const format = childAt(whole, 'w:rPr')
@@ -104,19 +102,18 @@ function splitBehind(part: Element) {
 /** So that a run begins at the offset. */
 function splitAt(paragraph: Element, offset: number) {
   const stretch = stretchesOf(paragraph).find(({ start, end }) => start < offset && offset < end)
-  let at = stretch?.start ?? 0
-  for (const part of stretch ? childrenOf(stretch.run) : []) {
+  if (!stretch) return
+  let at = stretch.start
+  for (const part of childrenOf(stretch.run)) {
     const text = signOf(part)
-    const length = offset - at
-    at += text.length
-    if (at < offset) continue
-    if (at > offset) {
+    if (at + text.length > offset) {
       const second = part.cloneNode(false) as Element
-      setText(second, text.slice(length))
-      setText(part, text.slice(0, length))
+      setText(second, text.slice(offset - at))
+      setText(part, text.slice(0, offset - at))
       insertAfter(second, part)
     }
-    return splitBehind(part)
+    at += text.length
+    if (at >= offset) return splitBehind(part)
   }
 }
 
@@ -157,20 +154,16 @@ function markDeleted(part: Element, tracked: NonNullable<Tracked>) {
 
 function strikeOut(run: Element, tracked: Tracked) {
   releaseFields(run)
-  if (tracked) {
-    markDeleted(run, tracked)
-    for (const part of childrenOf(run)) {
-      const name = { 'w:t': 'w:delText', 'w:instrText': 'w:delInstrText' }[part.nodeName]
-      if (!name) continue
-      const deleted = make(run, name)
-      setText(deleted, part.textContent ?? '')
-      run.replaceChild(deleted, part)
-    }
-    return
+  // What its own author put in was never in the document.
+  if (!tracked || closest(run, 'w:ins')?.getAttribute('w:author') === tracked.author) return remove(run)
+  markDeleted(run, tracked)
+  for (const part of childrenOf(run)) {
+    const name = { 'w:t': 'w:delText', 'w:instrText': 'w:delInstrText' }[part.nodeName]
+    if (!name) continue
+    const deleted = make(run, name)
+    setText(deleted, part.textContent ?? '')
+    run.replaceChild(deleted, part)
   }
-  for (const part of childrenOf(run))
-    if (signOf(part) || /^w:(fldChar|instrText)$/.test(part.nodeName)) run.removeChild(part)
-  if (childrenOf(run).every(({ nodeName }) => nodeName === 'w:rPr')) remove(run)
 }
 
 /** What it holds takes its place. */
@@ -206,39 +199,40 @@ export function strikeOutFormulas(paragraph: Element, tracked: Tracked) {
   }
 }
 
-/** With a type, a break ends a page. */
-const isNoText = (part: Element) =>
-  /^(w:(fldChar|drawing|pict|object|\w+Reference)|mc:AlternateContent)$/.test(part.nodeName) ||
-  part.hasAttribute('w:type')
-
-/** Gives what is no text a run of its own, so that a field begins and ends with one and a picture outlives the words. */
-function isolateSigns(paragraph: Element) {
+/** So that a field begins and ends with a run, and a picture outlives the words beside it. */
+function separateSigns(paragraph: Element) {
+  for (const field of elementsIn(paragraph, 'w:fldSimple')) writeOutField(field)
   for (const { run } of stretchesOf(paragraph)) {
-    const parts = childrenOf(run)
-    for (const [at, part] of parts.entries()) {
-      if (!isNoText(part)) continue
-      if (at && parts[at - 1]!.nodeName !== 'w:rPr') splitBehind(parts[at - 1]!)
-      splitBehind(part)
-    }
+    const parts = childrenOf(run).filter(({ nodeName }) => nodeName !== 'w:rPr')
+    for (const [at, part] of parts.entries())
+      if (parts[at + 1] && !(signOf(part) && signOf(parts[at + 1]!))) splitBehind(part)
   }
 }
 
-/** With its notes, pictures, fields and formulas. Leaves and returns the signs of fields that begin or end elsewhere. */
-export function strikeOutAll(paragraph: Element, tracked: Tracked): Element[] {
+/** Those that the paragraph holds whole, from the first sign to the last, and the inner ones first. */
+function fieldsIn(stretches: Stretch[]): Stretch[][] {
+  const begins: number[] = []
+  return stretches.flatMap(({ run }, at) => {
+    const sign = childAt(run, 'w:fldChar')?.getAttribute('w:fldCharType')
+    if (sign === 'begin') begins.push(at)
+    const begin = sign === 'end' ? begins.pop() : undefined
+    return begin === undefined ? [] : [stretches.slice(begin, at + 1)]
+  })
+}
+
+/** With its notes, pictures, fields and formulas, but for the signs of a field that goes on elsewhere. */
+export function strikeOutAll(paragraph: Element, tracked: Tracked) {
   strikeOutFormulas(paragraph, tracked)
-  for (const field of elementsIn(paragraph, 'w:fldSimple')) writeOutField(field)
   // Without its text, a field to fill in would show its hint.
   for (const field of elementsIn(paragraph, 'w:sdt'))
     if (closest(field, 'w:p') === paragraph) dissolve(field, childAt(field, 'w:sdtContent'))
-  isolateSigns(paragraph)
+  separateSigns(paragraph)
   const stretches = stretchesOf(paragraph)
-  const signs = signsOfOthers(stretches)
-  for (const { run } of stretches) {
-    if (signs.includes(run)) continue
-    strikeOut(run, tracked)
-    if (!tracked) remove(run)
+  const whole = new Set(fieldsIn(stretches).flat())
+  for (const stretch of stretches) {
+    const isSign = childAt(stretch.run, 'w:fldChar') ?? childAt(stretch.run, 'w:instrText')
+    if (!isSign || whole.has(stretch)) strikeOut(stretch.run, tracked)
   }
-  return signs
 }
 
 /** A rare character is two units long. */
@@ -248,94 +242,83 @@ const isWithinWord = (text: string, at: number) => /^([\w.,]{2}|[\ud800-\udbff])
 function liftOut(addition: Element) {
   const around = addition.parentNode as Element
   if (around.nodeName !== 'w:ins') return
-  splitBehind(addition)
+  if (addition.nextSibling) splitBehind(addition)
   insertAfter(addition, around)
   if (!around.firstChild) remove(around)
 }
 
-/** Also a short one, if it stands there. */
-function fieldsAt(paragraph: Element, from: number, to: number): Field[] {
-  for (const { run, start, end } of stretchesOf(paragraph)) {
-    const field = closest(run, 'w:fldSimple')
-    if (field && start <= to && end >= from) writeOutField(field)
-  }
-  isolateSigns(paragraph)
-  return fieldsIn(stretchesOf(paragraph))
+/** Links and forms keep the text they are given, and a header that repeats a heading changes with it. */
+const keepsText = ({ run }: Stretch) =>
+  /^\s*(HYPERLINK|FORM|STYLEREF)/i.test(childAt(run, 'w:instrText')?.textContent ?? '')
+
+/** What changes as one: a run, or a whole field, since Word writes that anew over whatever stands there. */
+interface Piece extends Stretch {
+  runs: Element[]
 }
 
-function createRuns(paragraph: Element, model: Element | undefined, text: string, fields: Field[]): Element[] {
-  const ends = [0, ...fields.map(({ end }) => end)]
-  return ends.flatMap((end, at) => {
-    const words = text.slice(end, fields[at]?.start)
-    const field = fields[at]?.runs.map((run) => run.cloneNode(true) as Element) ?? []
-    return words ? [createRun(paragraph, model, words), ...field] : field
+function piecesOf(paragraph: Element): Piece[] {
+  const stretches = stretchesOf(paragraph)
+  const fields = fieldsIn(stretches).filter((field) => !field.some(keepsText))
+  const pieces = new Set(stretches.map((each) => fields.findLast((field) => field.includes(each)) ?? [each]))
+  return [...pieces].flatMap((piece) => {
+    const [start, end] = [piece[0]!.start, piece.at(-1)!.end]
+    return end > start ? { run: longestOf(piece)!.run, runs: piece.map(({ run }) => run), start, end } : []
   })
 }
 
-/** Touches only what differs, in whole words and numbers. With `isEverywhere` they change wherever they stand. */
-function replaceColumn(
-  paragraph: Element,
-  from: number,
-  to: number,
-  text: string,
-  tracked: Tracked,
-  isEverywhere: boolean,
-) {
+/** A number is not in a longer one. */
+const placesOf = (text: string, words: string) =>
+  [...text.matchAll(new RegExp(`(?<!\\d)${RegExp.escape(words)}(?!\\d)`, 'g'))].map(({ index }) => index)
+
+/** What a field shows, and the new text has as often as the old one, stays a field, in its new place. */
+function createRuns(paragraph: Element, model: Element | undefined, text: string, old: string, replaced: Piece[]) {
+  const fields = replaced.flatMap(({ runs, start, end }) => {
+    const at = start - replaced[0]!.start
+    const shown = old.slice(at, at + end - start)
+    const [before, now] = [placesOf(old, shown), placesOf(text, shown)]
+    const place = now[before.indexOf(at)]
+    return runs.length > 1 && before.length === now.length && place !== undefined ? { runs, place, shown } : []
+  })
+  const created: Element[] = []
+  let end = 0
+  for (const { runs, place, shown } of fields.toSorted((one, other) => one.place - other.place)) {
+    if (place < end) continue // 3 may stand in what another shows, such as a date
+    created.push(createRun(paragraph, model, text.slice(end, place)))
+    created.push(...runs.map((run) => run.cloneNode(true) as Element))
+    end = place + shown.length
+  }
+  return [...created, createRun(paragraph, model, text.slice(end))]
+}
+
+/** Touches only what differs, in whole words and numbers. */
+export function replaceText(paragraph: Element, from: number, to: number, text: string, tracked?: Tracked) {
   const whole = paragraphText(paragraph)
   const old = whole.slice(from, to)
   let [start, end] = sameEnds(old, text)
   while (start && (isWithinWord(old, start) || isWithinWord(text, start))) start--
   while (end && (isWithinWord(old, old.length - end) || isWithinWord(text, text.length - end))) end--
   const [changed, unchanged] = [from + start, to - end]
-  const fields = fieldsAt(paragraph, changed, unchanged).filter(
-    (field) => !(isEverywhere && field.start <= from && to <= field.end && repeatsWords(field)),
-  )
-  // Word would write a field also over a part of the new text.
-  const touched = fields.filter((field) => field.start < unchanged && field.end > changed)
-  const first = Math.min(changed, ...touched.map(({ start }) => start))
-  const last = Math.max(unchanged, ...touched.map(({ end }) => end))
-  const added = whole.slice(first, changed) + text.slice(start, text.length - end) + whole.slice(unchanged, last)
 
-  splitAt(paragraph, last)
-  splitAt(paragraph, first)
-  const written = stretchesOf(paragraph).filter((stretch) => stretch.end > stretch.start)
-  const replaced = written.filter((stretch) => stretch.start >= first && stretch.end <= last)
-  const before = written.findLast((stretch) => stretch.end <= first)
-  const model = (longestOf(replaced) ?? before ?? written[0])?.run
+  separateSigns(paragraph)
+  splitAt(paragraph, unchanged)
+  splitAt(paragraph, changed)
+  const pieces = piecesOf(paragraph)
+  const replaced = pieces.filter((piece) => piece.start < unchanged && piece.end > changed)
+  const before = pieces.findLast((piece) => piece.end <= changed)
+  const [first, last] = [replaced[0]?.start ?? changed, replaced.at(-1)?.end ?? unchanged]
+  const added = whole.slice(first, changed) + text.slice(start, text.length - end) + whole.slice(unchanged, last)
   if (added) {
+    const model = (longestOf(replaced) ?? before ?? pieces[0])?.run
     const addition = tracked ? mark(paragraph, 'w:ins', tracked) : make(paragraph, 'w:ins')
-    const stay = fieldsThatStay(touched, whole.slice(first, last), added, first)
-    for (const run of createRuns(paragraph, model, added, stay)) addition.appendChild(run)
-    const place = (replaced.at(-1) ?? before)?.run
-    const around = fields.find(({ runs }) => runs.includes(place ?? model!))?.runs
-    if (place) insertAfter(addition, around?.at(-1) ?? place)
-    else if (model) (around?.[0] ?? model).parentNode!.insertBefore(addition, around?.[0] ?? model)
+    for (const run of createRuns(paragraph, model, added, whole.slice(first, last), replaced)) addition.appendChild(run)
+    const place = (replaced.at(-1) ?? before)?.runs.at(-1)
+    const next = pieces[0]?.runs[0]
+    if (place) insertAfter(addition, place)
+    else if (next) next.parentNode!.insertBefore(addition, next)
     else paragraph.appendChild(addition)
     releaseFields(addition)
     if (tracked) liftOut(addition)
     else dissolve(addition)
   }
-  const gone = [...replaced.map(({ run }) => run), ...touched.flatMap(({ runs }) => runs)]
-  for (const run of new Set(gone)) strikeOut(run, tracked)
-}
-
-/** Tabs stay: those of a header may stand for its middle and its right end. */
-export function replaceText(
-  paragraph: Element,
-  from: number,
-  to: number,
-  text: string,
-  tracked?: Tracked,
-  isEverywhere = false,
-) {
-  const columns = text.split('\t')
-  const olds = paragraphText(paragraph).slice(from, to).split('\t')
-  if (olds.length !== columns.length) return replaceColumn(paragraph, from, to, text, tracked, isEverywhere)
-  // From the end, so that the places before it stay where they are.
-  let end = to
-  for (const [at, old] of [...olds.entries()].reverse()) {
-    const start = end - old.length
-    if (old !== columns[at]) replaceColumn(paragraph, start, end, columns[at]!, tracked, isEverywhere)
-    end = start - 1
-  }
+  for (const run of replaced.flatMap(({ runs }) => runs)) strikeOut(run, tracked)
 }
