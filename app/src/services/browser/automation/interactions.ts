@@ -4,6 +4,7 @@ import { basename } from 'node:path'
 import { stripVTControlCharacters } from 'node:util'
 import { codedError } from '../../../foundation/base/coded-error.ts'
 import { messageOf, textOf } from '../../../foundation/base/unknown-value.ts'
+import { withTimeout } from '../../../foundation/base/with-timeout.ts'
 import { folderOfConfined } from '../../shell/browser/find-browser.ts'
 import { hasTarget, normalizeClickButton, normalizeClickCount, numberOr, scrollOffsetOf } from '../call-args.ts'
 import {
@@ -19,7 +20,9 @@ import {
 } from '../engine.ts'
 import type { Modifier } from '../in-page/interactions.ts'
 import {
+  buildBeginClickScript,
   buildClickCoordsScript,
+  buildEndClickScript,
   buildReadFieldScript,
   buildScrollPageScript,
   buildSelectFieldScript,
@@ -33,7 +36,7 @@ import type { Attempt, Failure, Field } from '../in-page/reports.ts'
 import type { PageScript } from '../in-page/scripts.ts'
 import { hasTaken, isTextField, takenAs, textToType } from '../shared/typed-text.ts'
 import { readUploadFile, uploadPathOf } from '../shared/upload-file.ts'
-import { runIn } from './frames.ts'
+import { FRAME_WAIT_MS, runIn, tryIn } from './frames.ts'
 import { type PageCall, Refusal } from './session.ts'
 import { diagnoseTarget, type Located, locateNamed, locateTarget, refuseChanged, requireTarget } from './targets.ts'
 
@@ -72,27 +75,30 @@ async function clickFailure(call: PageCall, args: ClickArgs, target: Located, re
   })
 }
 
+/** The driver may wait long until it can click, and the page draw another list meanwhile. */
+async function clickNamed({ entry, inFrame }: Located, press: () => Promise<void>) {
+  await tryIn(entry, buildBeginClickScript(inFrame))
+  try {
+    await press()
+  } finally {
+    refuseChanged(await withTimeout(runIn(entry.frame, buildEndClickScript()), FRAME_WAIT_MS, { mode: 'null' }))
+  }
+}
+
 export async function click(call: PageCall, args: ClickArgs) {
   const target = await locateTarget(call, args)
   const how = { button: normalizeClickButton(args.button), clickCount: normalizeClickCount(args.clickCount) }
-  async function look() {
-    const seen = await attemptIn(target, buildClickCoordsScript(target.inFrame))
-    refuseChanged(seen)
-    return seen
-  }
-  const point = await look()
+  const point = await attemptIn(target, buildClickCoordsScript(target.inFrame))
+  refuseChanged(point)
   const name = point.ok ? point.name : undefined
-  // The driver takes the control's own label for a cover, and a control that is only drawn by its label for hidden.
-  const ownLabel = point.ok && point.ownLabel
-  let force = args.force === true || ownLabel
+  async function press() {
+    // The driver takes the control's own label for a cover, and a control that is only drawn by its label for hidden.
+    const ownLabel = point.ok && point.ownLabel
+    if (ownLabel && target.entry.main) return call.page.mouse.click(point.x, point.y, how)
+    return target.locator.click({ ...how, force: args.force === true || ownLabel, ...limitsOf(call) })
+  }
   try {
-    if (args.ref && !force) {
-      await target.locator.click({ ...how, trial: true, ...limitsOf(call) })
-      await look() // until it was free, the page may have drawn another list
-      force = true
-    }
-    if (ownLabel && target.entry.main) await call.page.mouse.click(point.x, point.y, how)
-    else await target.locator.click({ ...how, force, ...limitsOf(call) })
+    await (args.ref ? clickNamed(target, press) : press())
   } catch (error) {
     call.signal?.throwIfAborted()
     if (error instanceof Refusal) throw error

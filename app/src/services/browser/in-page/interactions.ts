@@ -44,6 +44,8 @@ export const targetOf = ({ ref, selector, frame }: ElementArgs): Target => ({
 
 export const buildPostKeeperScript = builderOf('postKeeper')
 export const buildCheckNamedScript = builderOf('checkNamed')
+export const buildBeginClickScript = builderOf('beginClick')
+export const buildEndClickScript = builderOf('endClick')
 export const buildClickCoordsScript = builderOf('clickCoords')
 export const buildDragCoordsScript = builderOf('dragCoords')
 export const buildElementBoundsScript = builderOf('elementBounds')

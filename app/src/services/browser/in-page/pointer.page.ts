@@ -1,10 +1,17 @@
 // Brings an element into view and tells where it then lies, for the engine's own mouse.
 import { oneLine } from '../../../foundation/base/unknown-value.ts'
+import { isRefFailureError } from '../element-refs.ts'
 import { aimAt, centreOf, describeElement, isEmptyBox, isLaidOut, labelOf } from './elements.page.ts'
 import { absoluteRect, framePathOf, hasTag } from './frames.page.ts'
 import type { Attempt, ClickPoint, Failure, Target } from './reports.ts'
 import type { PageScripts } from './scripts.ts'
 import { resolveNamed, withNamed, withTarget } from './targets.page.ts'
+
+declare global {
+  interface Window {
+    __zolvarEndClick?: () => Attempt
+  }
+}
 
 const NAME_LENGTH = 60
 const INVISIBLE: Failure = { ok: false, error: '元素不可见', errorCode: 'TARGET_INVISIBLE' }
@@ -35,6 +42,36 @@ function clickPointOf(element: Element): Attempt<ClickPoint> {
     ...(element.closest(DISABLED_CONTROL) && { isDisabled: true }),
   }
 }
+
+const CLICK_EVENTS = [
+  'pointerdown',
+  'mousedown',
+  'pointerup',
+  'mouseup',
+  'click',
+  'auxclick',
+  'dblclick',
+  'contextmenu',
+]
+
+/** Should the control say something else when the click comes, nothing in the page hears of it, and `endClick` tells. */
+export const beginClick: PageScripts['beginClick'] = (target) => {
+  let found: Attempt | undefined
+  function hear(event: Event) {
+    found ??= resolveNamed(target)
+    if (found.ok || !isRefFailureError(found)) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+  }
+  for (const type of CLICK_EVENTS) addEventListener(type, hear, true)
+  window.__zolvarEndClick = () => {
+    for (const type of CLICK_EVENTS) removeEventListener(type, hear, true)
+    return found?.ok === false ? found : { ok: true }
+  }
+  return { ok: true }
+}
+
+export const endClick: PageScripts['endClick'] = () => window.__zolvarEndClick?.() ?? { ok: true }
 
 export const clickCoords = (target: Target) => withNamed(target, clickPointOf)
 

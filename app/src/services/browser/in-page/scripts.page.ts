@@ -7,7 +7,15 @@ import { focusField, readField, selectField, selectOption, typePrepare, uploadFi
 import { postKeeper } from './forms.page.ts'
 import { annotate, clearAnnotation } from './overlay.page.ts'
 import { pdfFile } from './pdf-file.page.ts'
-import { clickCoords, dragCoords, elementBounds, scrollPage, scrollTarget } from './pointer.page.ts'
+import {
+  beginClick,
+  clickCoords,
+  dragCoords,
+  elementBounds,
+  endClick,
+  scrollPage,
+  scrollTarget,
+} from './pointer.page.ts'
 import type { PageScripts } from './scripts.ts'
 import { snapshot } from './snapshot.page.ts'
 import { importLocalStorage, readLocalStorage } from './storage.page.ts'
@@ -21,6 +29,8 @@ export const scripts: PageScripts = {
   probe,
   waitCondition,
   checkNamed,
+  beginClick,
+  endClick,
   clickCoords,
   dragCoords,
   elementBounds,
