@@ -127,9 +127,6 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
 
   const callSession = () => deps.getActiveCallSessionId() ?? ''
 
-  /** What the agent has said of a file counts for it alone: the user sees in the window what the bytes tell. */
-  const encodingKnown = (fileKey: string) => (isCallByUser() ? undefined : encodingKnownTo(callSession(), fileKey))
-
   const readablePath = ({ path, base }: FsTarget, isForEdit = false) => {
     const named = normalizeFilePathInput(path, base)
     return assertAllowedPath(isForEdit ? named : attachmentOfToday(named, ctx.userDataPath), readRootsForCall())
@@ -157,8 +154,10 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
       if (state && !isCallByUser() && !bySubagent && !isCut) noteStateRead(callSession(), fileKey, state, isQuoted)
     }
     const inEncodingOf = async (fileKey: string, read: FileReadResult, readBytes: () => Promise<FileReadResult>) => {
-      const text = await inOwnEncoding(read, encoding ?? encodingKnown(fileKey), readBytes)
-      if (encoding && !isCallByUser()) noteEncodingRead(callSession(), fileKey, text.encoding)
+      // What the agent has said of a file counts for it alone: the user sees in the window what the bytes tell.
+      if (isCallByUser()) return inOwnEncoding(read, undefined, readBytes)
+      const text = await inOwnEncoding(read, encoding ?? encodingKnownTo(callSession(), fileKey), readBytes)
+      if (encoding) noteEncodingRead(callSession(), fileKey, text.encoding)
       return text
     }
     try {
@@ -404,14 +403,14 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     if (encoding === 'base64') return { text: bytes.toString('base64'), encoding, file: null }
     const exact = encodeExactly(bytes)
     const isPlain = exact.encoding === 'utf8'
-    return { ...exact, file: isPlain ? exact : textOfFile(bytes, encodingKnown(fileKey)) }
+    return { ...exact, file: isPlain ? exact : textOfFile(bytes, encodingKnownTo(callSession(), fileKey)) }
   }
 
-  /** A text keeps the encoding of its file. */
+  /** A text keeps the encoding of its file. The editor changes none but UTF-8. */
   const storedIn = (
     { data, encoding, toUtf8 }: WriteParams & { data: string },
     before: OldContent | null | undefined,
-  ) => (encoding === 'base64' ? encoding : toUtf8 ? 'utf8' : encodingToKeep(before?.file, data))
+  ) => (encoding === 'base64' ? encoding : toUtf8 || isCallByUser() ? 'utf8' : encodingToKeep(before?.file, data))
 
   function captureUndo(
     { undoSessionId, undoTurnId, encoding }: WriteParams,
@@ -497,7 +496,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
             // The way to the core and back takes longer than the rest of an edit.
             return toEditableText(
               await readFileOfCall({ filePath, encoding: 'base64', maxBytes }, readAllowedTextFile, true),
-              encodingKnown(key ?? ''),
+              encodingKnownTo(callSession(), key ?? ''),
             )
           },
           writeUtf8: async (filePath, data, read) => {

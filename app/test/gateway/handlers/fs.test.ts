@@ -301,15 +301,16 @@ test.each(places)('the encoding that an agent names for a file counts for it alo
   const filePath = 'big5.txt'
   put(filePath, big5('8080'))
   const byUser = <T>(work: () => Promise<T>) => runAs({}, work, true)
-  const opened = await byUser(() => fs['fs.read_file']({ filePath, encoding: 'utf8' }))
   await fs['fs.read_file']({ filePath, encoding: 'big5' })
   const quoted = { filePath, shownChars: 100 }
   expect(await fs['fs.read_file'](quoted)).toMatchObject({ data: '十中文開始\n8080', encoding: 'big5' })
   await fs['fs.write_file']({ filePath, data: '十中文開始\n9090' })
   expect(get(filePath)).toEqual(big5('9090'))
 
-  await byUser(() => fs['fs.write_file']({ filePath, data: opened.data.replace('8080', '1'), encoding: 'utf8' }))
-  expect(get(filePath)).toEqual(big5('1'))
+  expect(await byUser(() => fs['fs.read_file']({ filePath }))).toMatchObject({ encoding: 'gbk' })
+  // Typed before the file came to be in Big5.
+  await byUser(() => fs['fs.write_file']({ filePath, data: '十中文開始 ✓', encoding: 'utf8' }))
+  expect(get(filePath).toString()).toBe('十中文開始 ✓')
 })
 
 test.each(places)('a table in another encoding is read in it, or in the one that was asked for, %s', async (place) => {
