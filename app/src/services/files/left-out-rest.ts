@@ -26,8 +26,8 @@ const REMARK_RE = new RegExp(
   String.raw`^(?:${SIGN}\s*${DOTS}|(?:${SIGN}|${DOTS}|(?=[*_]*[[(（【].*[\])）】][*_]*$)).*(?:${WORDS}))`,
   'i',
 )
-/** No other remark does, so it stands for the rest also where more is new than gone. */
-const BEGINS_WITH_DOTS = /^[^\p{L}]*?(?:\.{3}|…)/u
+/** Nothing else looks like it, so it stands for the rest also where more is new than gone. Dots alone may be an example's. */
+const SURE_RE = new RegExp(`${DOTS}.*(?:${WORDS})`, 'i')
 const FILES_KEPT = 1000
 
 /** By conversation and path: the turn that was refused and may write now. */
@@ -45,8 +45,7 @@ function findRemarkForRest(before: string, after: string): string | undefined {
   const old = linesOf(before)
   let [oldAt, at] = [-1, -1]
   for (const [nextOld, next] of [...findCommonLines(old, lines), [old.length, lines.length] as const]) {
-    const isForRest = (line: string) =>
-      remarks.has(line) && nextOld - oldAt > (BEGINS_WITH_DOTS.test(line) ? 1 : next - at)
+    const isForRest = (line: string) => remarks.has(line) && nextOld - oldAt > (SURE_RE.test(line) ? 1 : next - at)
     const remark = lines.slice(at + 1, next).find(isForRest)
     if (remark) return remark
     ;[oldAt, at] = [nextOld, next]
