@@ -14,7 +14,10 @@ const engineFunctions = fileURLToPath(
   new URL('runtime/function-registry.js', import.meta.resolve('@cj-tech-master/excelts/formula')),
 )
 
-/** The engine takes no text for a time, a date or an amount, and 0.1+0.2 for more than 0.3: Excel compares 15 digits. */
+/**
+ * The engine takes no text for a time, a date or an amount, and 0.1+0.2 for more than 0.3: Excel compares 15 digits. To
+ * whoever asks about a table, a cell is the text that it shows: LEFT(A2,7) of a date is its month.
+ */
 const valuesAsInExcel: Plugin = {
   name: 'values-as-in-excel',
   setup({ onLoad }) {
@@ -23,6 +26,7 @@ const valuesAsInExcel: Plugin = {
       contents: `import { readCellText } from ${reader}
         ${readFileSync(file, 'utf8')
           .replace('raw.trim()', 'String(readCellText(raw).value).trim()')
+          .replace('return String(v.value)', 'return v.text ?? String(v.value)')
           .replace('a.value - b.value', 'a.value.toPrecision(15) - b.value.toPrecision(15)')}`,
     }))
   },

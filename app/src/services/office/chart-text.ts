@@ -38,7 +38,7 @@ export function markdownTable(rows: string[][]): string {
   const lines = rows.map((row) => {
     const cells = Array.from({ length: width }, (_, at) =>
       (row[at] ?? '')
-        .trim()
+        .replace(/^\s*\n|\s+$/g, '') // parts are set in below their whole
         .replaceAll('|', '\\|')
         .replace(/\s*\n\s*/g, '<br>'),
     )

@@ -74,7 +74,7 @@ async function run(): Promise<string> {
   const inputs = values.input.map((path) => readInput(resolve(path)))
   if (!inputs.length) refuse('没有输入文件：用 --input 给出')
   if (values.calc && (positionals.length || values.calc.some((formula) => formula.startsWith("'"))))
-    refuse(`公式要放在双引号里，其中的文字用单引号：--calc "=SUMIFS(D2:D80,A2:A80,'<>小计')"`)
+    refuse(`公式要放在双引号里，其中的文字用单引号：--calc "=SUMIFS(D2:D80,A2:A80,'<>*计')"`)
   if (positionals.length > 1) refuse(`只能写一个新文件：${positionals.join('、')}。含空格的路径要加引号`)
   const [target] = positionals
   if (target) return write(resolve(target), inputs, values)

@@ -203,7 +203,7 @@ test.each([
   [`${officeCommand()} --input ~/a.docx --input=/x.pdf`, ''],
   [`${officeCommand()} ~/b.docx --input ~/a.docx`, '/home/u/b.docx'],
   [`${officeCommand()} --input ~/a.pdf --images ~/pages`, '/home/u/pages/'],
-  [`${officeCommand()} --input ~/a.csv --calc "=SUMIFS(D:D,A:A,'<>小计',C:C,'>/x')" --calc "=B2"`, ''],
+  [`${officeCommand()} --input ~/a.csv --calc "=SUMIFS(D:D,A:A,'<>*计',C:C,'>/x')" --calc "=B2"`, ''],
 ])('asked about for %s: %s', (command, places) => {
   expect(placesAskedAbout(command, context)).toBe(places)
 })

@@ -118,12 +118,13 @@ test('formulas and formats show what Excel shows', () => {
       { header: 'a', format: 'aaaa' },
       { header: 'b', format: '0\\.0,"万"' },
       '条款',
-      { header: 'c', format: 'yyyy/m/d' },
+      { header: 'c', format: 'dd.mm.yyyy' },
+      'd',
     ],
   }
   const sheets = [
     { columns: ['日期', '编号', '数'], rows },
-    { ...shown, rows: [['2026-01-05', 46027, '3.1', '2026-01-10']] },
+    { ...shown, rows: [['2026-01-05', 46027, '3.1', '2026-01-10', '  前端']] },
   ]
   const { office, folder } = startOffice({ 'a.json': JSON.stringify({ sheets }) })
   office('a.xlsx', '--input', 'a.json')
@@ -140,7 +141,7 @@ test('formulas and formats show what Excel shows', () => {
     const text = office('--input', `${name}.xlsx`)
     for (const [at, result] of Object.values(results).entries())
       expect(text).toContain(`| ${at + 5} |  |  | ${result} |`)
-    expect(text).toContain('| 2 | 星期一 | 4.6万 | 3.1 | 2026/1/10 |')
+    expect(text).toContain('| 2 | 星期一 | 4.6万 | 3.1 | 10.01.2026 |   前端 |')
   }
 })
 
@@ -166,19 +167,17 @@ const expenses = `部门,摘要,日期,金额
 合计,,,7299.3`
 
 test.for([
-  [
-    "=SUMIFS(D2:D7,A2:A7,'<>*计')",
-    '→ 7,299.3（2 个数：D2 1,300.10 … D5 ¥5999.2）\n  不是数，没有算：D3 120元；D6 #N/A',
-  ],
-  ['=SUM(D:D)', '不是数，没有算：D1 金额；D3 120元；D6 #N/A\n  算进去的有合计：D4 小计；D7 合计'],
+  ["=SUMIFS(D2:D7,A2:A7,'<>*计')", '→ 7,299.3\n  不是数，没有算：D3 120元；D6 #N/A'],
+  ['=SUM(D:D)', '→ 15,898.7\n  不是数，没有算：D1 金额；D3 120元；D6 #N/A'],
   [
     "=SUMPRODUCT((A2:A7='技术')*D2:D7)",
     '算不出：#VALUE!。文字要加单引号，标点用半角；不是数的格子，SUM 和 SUMIFS 会跳过',
   ],
-  ["=SUMIFS(D2:D7,B2:B6,'差旅')", '几个区域不一样大'],
-  ["=SUMIFS(D:D,C:C,'2026-02*')", '→ 5,999.2（1 个数）\n  不是数，没有算：D3 120元\n  条件格空着，那几行没有算：C4'],
+  ["=SUMIFS(D2:D7,B2:B6,'差旅')", '算不出：#VALUE!'],
+  ["=SUMIFS(D:D,C:C,'2026-02*')", '→ 5,999.2\n  不是数，没有算：D3 120元'],
   ["=SUMPRODUCT((C2:C7>='2026-02-01')*(LEFT(C2:C7,7)<>'2026-03'))", '→ 2'],
-  ['=MAX(C2:C6)', '→ 2026-03-01（4 个数'],
+  ['=SUMPRODUCT(D2:D3,D2:D3)', '不是数，没有算：D3 120元'],
+  ['=MAX(C2:C6)', '→ 2026-03-01'],
   ['=D7-D5-D2', '→ 0'],
   ['=COUNTIF(A:A,技术)', '#NAME?。文字要加单引号'],
   ["=SUM('1月'!D2,'2月'!D2)", '没有工作表「1月」。有：a'],
@@ -208,12 +207,10 @@ test('a merged label belongs to all of its rows and a merged amount counts once,
   const merged = '<mergeCells><mergeCell ref="A1:A2"/><mergeCell ref="A3:A4"/><mergeCell ref="B3:B4"/></mergeCells>'
   setPartText(parts, sheet, partText(parts, sheet).replace('</sheetData>', `</sheetData>${merged}`))
   writeFileSync(join(folder, 'a.xlsx'), packParts(parts))
-  const text = office('--input', 'a.xlsx', '--calc', "=SUMIFS(B:B,A:A,'华东')", '--calc', "=SUM('1月'!B1:B4)")
-  expect(text).toBe(`1月：=SUMIFS(B:B,A:A,'华东') → 30（2 个数：1月!B1 10 … 1月!B2 20）
-  合并的单元格，数只算在第一格：1月!B3 5
-2月：=SUMIFS(B:B,A:A,'华东') → 7（1 个数）
-=SUM('1月'!B1:B4) → 35（3 个数：1月!B1 10 … 1月!B3 5）
-  合并的单元格，数只算在第一格：1月!B3 5`)
+  const formulas = ["=SUMIFS(B:B,A:A,'华东')", "=SUM('1月'!B1:B4)", "=COUNTA('1月'!A1:A4)"]
+  expect(office('--input', 'a.xlsx', ...formulas.flatMap((formula) => ['--calc', formula]))).toBe(
+    `1月：${formulas[0]} → 30\n2月：${formulas[0]} → 7\n${formulas[1]} → 35\n${formulas[2]} → 2`,
+  )
 })
 
 test('of two long tables, what differs is told and nothing else', () => {

@@ -80,9 +80,9 @@ export function readCellText(written: string): CellValue {
   return { value: number }
 }
 
-/** With quotes around the signs that others write without them. */
+/** With quotes around the signs that others write without them, such as the dots of `dd.mm.yyyy`. */
 const quoted = (format: string) =>
-  format.replace(/"[^"]*"|\[[^\]]*\]|\\.|([^\p{ASCII}]+|(?<=[0#])-(?=[0#]))/gu, (whole, signs) =>
+  format.replace(/"[^"]*"|\[[^\]]*\]|\\.|([^\p{ASCII}]+|(?<=[0#])-(?=[0#])|(?<=[dmyhs])\.(?!0))/giu, (whole, signs) =>
     signs ? `"${signs}"` : whole,
   )
 

@@ -2,7 +2,7 @@
 // dates of a criterion for words, and a dash between the numbers for a mistake.
 // @ts-expect-error: the package has no such entrance; the build opens it.
 import { lookupFunction } from '@cj-tech-master/excelts/functions'
-import { readCellText, showNumber } from './cell-text.ts'
+import { showNumber } from './cell-text.ts'
 
 type Plain = string | number | boolean | null
 
@@ -16,10 +16,10 @@ export interface Value {
   width?: number
   originRow?: number
   originCol?: number
-  /** Of a cell that somebody asks about: what it shows. */
+  /** Of a cell that somebody asks about: what it shows, and who is to hear that it is no number. */
   text?: string
-  /** Whether it is a number for the function of this name, or for a comparison: with a `DATE`, or without a name. */
-  counts?: (name?: string) => boolean
+  format?: string
+  passOver?: () => void
 }
 
 const [BLANK, NUMBER, TEXT, BOOLEAN, ERROR] = [0, 1, 2, 3, 4]
@@ -27,13 +27,16 @@ const KINDS: Record<string, number> = { number: NUMBER, string: TEXT, boolean: B
 export const wrapped = (value: Plain): Value => ({ kind: KINDS[typeof value] ?? BLANK, value })
 export const failure = (code: string): Value => ({ kind: ERROR, code })
 
-const isCounted = (cell: Value, name?: string) => (cell.counts ? cell.counts(name) : cell.kind === NUMBER)
+export function isNumber({ kind, passOver }: Value): boolean {
+  if (kind === TEXT) passOver?.()
+  return kind === NUMBER
+}
 
 const rowsIn = (value: Value): Value[][] => value.rows ?? [[value]]
-const cellsIn = (value: Value): Value[] => rowsIn(value).flat()
+export const cellsIn = (value: Value): Value[] => rowsIn(value).flat()
 
 /** Once, or for each cell of the ranges among the arguments. A single row or column goes with all of the others. */
-function forEachCell(args: Value[], calculate: (args: Value[]) => Value): Value {
+export function forEachCell(args: Value[], calculate: (args: Value[]) => Value): Value {
   const tables = args.map(rowsIn)
   const height = Math.max(...tables.map((rows) => rows.length))
   const width = Math.max(...tables.map(([row]) => row!.length))
@@ -79,29 +82,17 @@ export function testOf({ value }: Value): (cell: Value) => boolean {
   const [, operator = '', operand = ''] = /^(<=|>=|<>|<|>|=)?(.*)$/s.exec(String(value ?? 0))!
   const number = numberMeant(operand)
   const compare = COMPARISONS[operator]
-  const name = readCellText(operand).format?.startsWith('y') ? 'DATE' : undefined
-  if (compare) return (cell) => isCounted(cell, name) && compare(cell.value as number, number)
+  if (compare) return (cell) => isNumber(cell) && compare(cell.value as number, number)
   const words = new RegExp(`^${patternOf(operand)}$`, 'is')
   const isEqual = (cell: Value) =>
-    cell.text !== undefined
-      ? words.test(cell.text) || cell.value === number
-      : Number.isNaN(number)
-        ? cell.kind !== NUMBER && words.test(String(cell.value ?? ''))
-        : (cell.kind === NUMBER || cell.kind === TEXT) && numberIn(cell.value) === number
-  // Where only the first row of a group has its label, the others are to be remembered.
-  return operator === '<>' ? (cell) => !isEqual(cell) : (cell) => isEqual(cell) || (cell.text === '' && isCounted(cell))
+    (cell.text !== undefined && words.test(cell.text)) ||
+    (Number.isNaN(number)
+      ? cell.kind !== NUMBER && words.test(String(cell.value ?? ''))
+      : (cell.kind === NUMBER || cell.kind === TEXT) && numberIn(cell.value) === number)
+  return operator === '<>' ? (cell) => !isEqual(cell) : isEqual
 }
 
-/** Exact to the last digit: what each step rounds off comes back in the end. */
-function sumOf(numbers: number[]): number {
-  let [sum, lost] = [0, 0]
-  for (const number of numbers) {
-    const next = sum + number
-    lost += Math.abs(sum) < Math.abs(number) ? number - next + sum : sum - next + number
-    sum = next
-  }
-  return sum + lost
-}
+const sumOf = (numbers: number[]) => numbers.reduce((sum, number) => sum + number, 0)
 
 const SUMMARIES: Record<string, (numbers: number[]) => number> = {
   SUM: sumOf,
@@ -112,11 +103,13 @@ const SUMMARIES: Record<string, (numbers: number[]) => number> = {
 }
 
 function summaryOf(name: string, cells: Value[]): Value {
-  const counted = cells.filter((cell) => isCounted(cell, name))
+  const known = new Set<Value>()
+  // A merged cell stands in several places, and counts once.
+  const counted = cells.filter((cell) => isNumber(cell) && !(cell.text && known.has(cell)) && known.add(cell))
   const result = SUMMARIES[name]!(counted.map(({ value }) => value as number))
   return (
-    cells.find(({ kind, counts }) => kind === ERROR && !counts) ??
-    (Number.isNaN(result) ? failure('#DIV/0!') : wrapped(result))
+    cells.find(({ kind }) => kind === ERROR) ??
+    (Number.isNaN(result) ? failure('#DIV/0!') : { ...wrapped(result), format: counted[0]?.format })
   )
 }
 
@@ -126,8 +119,10 @@ function summarize(name: string, target: Value, conditions: Value[]): Value {
     rowsIn(conditions[0]!).flatMap((row, down) =>
       row.map((_, across) => rowsIn(range)[down]?.[across] ?? wrapped(null)),
     )
+  const tables = conditions.filter((_, at) => at % 2 === 0)
+  if (tables.some(({ height, width }) => height !== target.height || width !== target.width)) return failure('#VALUE!')
   const cells = cellsBeside(target)
-  const ranges = conditions.filter((_, at) => at % 2 === 0).map(cellsBeside)
+  const ranges = tables.map(cellsBeside)
   return forEachCell(
     conditions.filter((_, at) => at % 2),
     (criteria) => {
@@ -161,7 +156,7 @@ const OF_ONE_CELL = `ISNUMBER ISTEXT ISNONTEXT ISLOGICAL ISBLANK ISERROR ISERR I
 /** They look up each cell of their first argument in the others. */
 const LOOKUPS = ['MATCH', 'VLOOKUP', 'HLOOKUP', 'LOOKUP', 'RANK', 'RANK.EQ']
 
-export type Invoke = (args: Value[]) => Value
+type Invoke = (args: Value[]) => Value
 
 export const ownFunction = (name: string): Invoke => lookupFunction(name).invoke
 
@@ -202,7 +197,8 @@ const INVOKES: [string, Invoke][] = [
   ]),
   ...['SUM', 'AVERAGE'].map((name): [string, Invoke] => [
     `${name}IF`,
-    ([range, criterion, target]) => summarize(name, target ?? range!, [range!, criterion!]),
+    ([range, criterion, target = range]) =>
+      summarize(name, { ...target!, height: range!.height, width: range!.width }, [range!, criterion!]),
   ]),
   ...['SUM', 'AVERAGE', 'MAX', 'MIN'].map((name): [string, Invoke] => [
     `${name}IFS`,

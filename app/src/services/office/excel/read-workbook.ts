@@ -17,7 +17,7 @@ export const NO_RESULT = '（未算出）'
 export function shown({ t: type, v: value, w: text, f: formula }: CellObject): string {
   if (type === 'z') return formula ? NO_RESULT : ''
   if (type !== 'n') return text ?? textOf(value)
-  return /\dE\+/.test(text!) ? String(value) : text!
+  return /\dE\+/.test(text!) ? String(value) : text!.trim()
 }
 
 const TOTAL = /[合总小共]\s*计|累计|汇总|平均|total|average/i
