@@ -148,12 +148,16 @@ test('each sum of a statement stands in its row and under its heading', () => {
 })
 
 test('of two versions only the words differ, wherever their lines and pages end', () => {
-  const clauses = Array.from(
-    { length: 60 },
-    (_, at) => `${at + 1}. ${`乙方支付${at * 37}元后，甲方交付货物。`.repeat(5)}`,
-  )
+  const clauses = Array.from({ length: 60 }, (_, at) => {
+    const model = 'abcdefgh'[at >> 3]! + 'abcdefgh'[at % 8]! // no two pages begin or end alike
+    const text = at % 2 ? `Notwithstanding this, Party B pays for ${model} at once. ` : `乙方付款后，甲方交付${model}。`
+    return `${at + 1}. ${text.repeat(5 + (at % 3))}`
+  })
   const changed = clauses.with(2, `3. 甲方可以提前解除合同。${clauses[2]!.slice(3)}`)
-  const { office } = startOffice({ 'a.md': clauses.join('\n\n'), 'b.md': changed.join('\n\n') })
+  const { office } = startOffice({
+    'a.md': clauses.join('\n\n'),
+    'b.md': `---\nlandscape: true\n---\n${changed.join('\n\n')}`,
+  })
   for (const name of ['a', 'b']) office(`${name}.pdf`, '--input', `${name}.md`)
   const told = office('--compare', '--input', 'a.pdf', '--input', 'b.pdf')
   expect(told).toContain('有 1 处不同')

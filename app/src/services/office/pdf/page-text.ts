@@ -197,7 +197,9 @@ function read(pieces: Piece[], letter: number): Line[] {
 
   function asLine(row: Row, at: number, rows: Row[]): Line {
     const [{ left, right, size, firstWord, text }, isTable] = [row[0]!, row.length > 1]
-    const isLast = stepTo(rows[at + 1], row) > PARAGRAPH_STEP * usualStep
+    const step = stepTo(rows[at + 1], row) / usualStep
+    // The page's foot stands apart, and a sentence may go on behind it.
+    const isLast = rows[at + 2] && step > PARAGRAPH_STEP && step < WIDEST_STEP
     const isText = !isTable && !isLast && right - left > SHORTEST_LINE * size && !DOTS.test(text)
     return {
       text: lineOf(row, edge, letter),
@@ -235,6 +237,7 @@ export const linesOf = ({ glyphs }: Page): Line[] =>
 /** What begins a paragraph of its own, however full the line before it is. */
 const BEGINNING = /^(第[\d一二三四五六七八九十百零]+[条章节款]|[（(]?[\d一二三四五六七八九十]{1,3}[)）.．、]|[•·●▪-]\s)/
 
+const WIDEST_INDENT = 8
 const indentOf = ({ text }: Line) => text.search(/\S/)
 
 /** The page's width breaks sentences, and two versions of a text break at other words. */
@@ -243,8 +246,9 @@ export function textOfLines(lines: Line[]): string {
     const before = lines[at - 1]
     if (!before) return line.text
     const next = line.text.trimStart()
-    const isIndented = indentOf(line) > indentOf(before) + (BEGINNING.test(before.text.trimStart()) ? 8 : 1)
-    if (before.room >= line.firstWord || isIndented || BEGINNING.test(next)) return `${text}\n${line.text}`
+    const shift = indentOf(line) - indentOf(before)
+    const isBelow = Math.abs(shift) < WIDEST_INDENT && (shift < 2 || BEGINNING.test(before.text.trimStart()))
+    if (before.room >= line.firstWord || !isBelow || BEGINNING.test(next)) return `${text}\n${line.text}`
     const isBetweenWords = /[\w,.;:!?)]$/.test(text) && /^[\w(]/.test(next)
     return text + (isBetweenWords ? ' ' : '') + next
   }, '')
