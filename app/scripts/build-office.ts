@@ -26,7 +26,7 @@ const valuesAsInExcel: Plugin = {
       contents: `import { readCellText } from ${reader}
         ${readFileSync(file, 'utf8')
           .replace('raw.trim()', 'String(readCellText(raw).value).trim()')
-          .replace('return String(v.value)', 'return v.text ?? String(v.value)')
+          .replace('function toStringRV(v) {', '$& if (v.text) return v.text;')
           .replace('a.value - b.value', 'a.value.toPrecision(15) - b.value.toPrecision(15)')}`,
     }))
   },

@@ -21,25 +21,34 @@ import { noteLine, shown } from './read-workbook.ts'
 import { REFERENCES } from './references.ts'
 import { openTables } from './table-file.ts'
 
-const EMPTY: CellObject = { t: 'z' }
+interface Cell extends CellObject {
+  isRepeated?: boolean
+}
 
 /** To whoever reads the table, a merged cell belongs to all of its rows. */
 function repeatMerged({ '!data': data = [], '!merges': merges = [] }: WorkSheet) {
-  for (const { s: start, e: end } of merges)
+  for (const { s: start, e: end } of merges) {
+    const repeated: Cell = { ...(data[start.r]?.[start.c] ?? { t: 'z' }), isRepeated: true }
     for (const row of data.slice(start.r, end.r + 1))
       for (let column = start.c; row && column <= end.c; column++)
-        if (!shown(row[column] ?? EMPTY)) row[column] = data[start.r]?.[start.c] ?? EMPTY
+        if (!shown(row[column] ?? { t: 'z' })) row[column] = repeated
+  }
 }
 
 /** As the table shows them: texts that mean numbers are numbers, and errors are texts. */
 function openCells({ Sheets, SheetNames }: WorkBook, passedOver: Set<string>) {
-  const known = new Map<CellObject, Value>()
-
-  function read(cell: CellObject, place: string): Value {
-    const text = shown(cell).trim()
-    if (!text) return wrapped(null)
-    const { value, format } = cell.t === 'n' ? { value: Number(cell.v), format: textOf(cell.z) } : readCellText(text)
-    return { ...wrapped(value), text, format, passOver: () => passedOver.add(`${place} ${oneLine(text)}`) }
+  function read(cell: Cell | undefined, place: string): Value {
+    const text = cell ? shown(cell).trim() : ''
+    if (!cell || !text) return wrapped(null)
+    const { value, format = '' } =
+      cell.t === 'n' ? { value: Number(cell.v), format: textOf(cell.z) } : readCellText(text)
+    const isCounted = !cell.isRepeated || SSF.is_date(format) // a merged amount counts once, and its text for all rows
+    return {
+      ...wrapped(isCounted ? value : null),
+      text,
+      format,
+      passOver: () => passedOver.add(`${place} ${oneLine(text)}`),
+    }
   }
 
   return (name: string, range: string): Value => {
@@ -48,17 +57,14 @@ function openCells({ Sheets, SheetNames }: WorkBook, passedOver: Set<string>) {
     const { s: start, e: end } = utils.decode_range(range.replaceAll('$', '').toUpperCase())
     // Of whole columns, the numbers of the rows are below zero, and of whole rows those of the columns.
     const [top, left] = [Math.max(0, start.r), Math.max(0, start.c)]
-    const right = end.c < 0 ? utils.decode_range(used).e.c : end.c
+    const width = (end.c < 0 ? utils.decode_range(used).e.c : end.c) - left + 1
     const rows = Array.from(data.slice(top, end.r < 0 ? undefined : end.r + 1), (row, down) =>
-      Array.from({ length: right - left + 1 }, (_, across) => {
-        const cell = row?.[left + across] ?? EMPTY
-        const place = (SheetNames.length > 1 ? `${name}!` : '') + utils.encode_cell({ r: top + down, c: left + across })
-        if (!known.has(cell)) known.set(cell, read(cell, place))
-        return known.get(cell)!
+      Array.from({ length: width }, (_, across) => {
+        const place = utils.encode_cell({ r: top + down, c: left + across })
+        return read(row?.[left + across], SheetNames.length > 1 ? `${name}!${place}` : place)
       }),
     )
-    const [height, width] = [rows.length, right - left + 1]
-    return height * width > 1 ? { kind: 5, rows, height, width } : (rows[0]?.[0] ?? wrapped(null))
+    return rows.length * width > 1 ? { kind: 5, rows, height: rows.length, width } : (rows[0]?.[0] ?? wrapped(null))
   }
 }
 
@@ -69,7 +75,7 @@ const withDoubleQuotes = (formula: string) =>
   )
 
 /** Counts as in criteria. Elsewhere a text is more than any number, also `2026-02-01` than a date. */
-const COMPARISON = /(CELLSOF\(\d+\))\s*([<>=]+)\s*("[^"]*")/g
+const COMPARISON = /(?<=[(,]\s*)(CELLSOF\(\d+\))\s*([<>=]+)\s*("[^"]*"|-?[\d.]+)(?=\s*[),])/g
 
 /** The last digits are what the computer has rounded off on the way, but cents always count. */
 const DIGITS = { maximumSignificantDigits: 12, maximumFractionDigits: 2, roundingPriority: 'morePrecision' } as const
@@ -98,7 +104,6 @@ function answer(formula: string, book: WorkBook, ownSheet: string): string {
   const functions = described([
     ['CELLSOF', ([at]) => ranges[Number(at!.value)]!],
     ['COMPARED', ([cells, criterion]) => forEachCell([cells!], ([cell]) => wrapped(testOf(criterion!)(cell!)))],
-    ['COUNTA', (args) => wrapped(new Set(args.flatMap(cellsIn).filter(({ kind }) => kind)).size)],
     [
       'SUMPRODUCT',
       (args) => {

@@ -85,10 +85,11 @@ export function testOf({ value }: Value): (cell: Value) => boolean {
   if (compare) return (cell) => isNumber(cell) && compare(cell.value as number, number)
   const words = new RegExp(`^${patternOf(operand)}$`, 'is')
   const isEqual = (cell: Value) =>
-    (cell.text !== undefined && words.test(cell.text)) ||
-    (Number.isNaN(number)
-      ? cell.kind !== NUMBER && words.test(String(cell.value ?? ''))
-      : (cell.kind === NUMBER || cell.kind === TEXT) && numberIn(cell.value) === number)
+    cell.text !== undefined
+      ? words.test(cell.text) || cell.value === number
+      : Number.isNaN(number)
+        ? cell.kind !== NUMBER && words.test(String(cell.value ?? ''))
+        : (cell.kind === NUMBER || cell.kind === TEXT) && numberIn(cell.value) === number
   return operator === '<>' ? (cell) => !isEqual(cell) : isEqual
 }
 
@@ -103,9 +104,7 @@ const SUMMARIES: Record<string, (numbers: number[]) => number> = {
 }
 
 function summaryOf(name: string, cells: Value[]): Value {
-  const known = new Set<Value>()
-  // A merged cell stands in several places, and counts once.
-  const counted = cells.filter((cell) => isNumber(cell) && !(cell.text && known.has(cell)) && known.add(cell))
+  const counted = cells.filter(isNumber)
   const result = SUMMARIES[name]!(counted.map(({ value }) => value as number))
   return (
     cells.find(({ kind }) => kind === ERROR) ??

@@ -12,7 +12,7 @@ const MAX_CHARS = 40_000
 const MIN_SHEET_CHARS = 2000
 const MAX_NOTES = 40
 
-export const NO_RESULT = '（未算出）'
+const NO_RESULT = '（未算出）'
 
 export function shown({ t: type, v: value, w: text, f: formula }: CellObject): string {
   if (type === 'z') return formula ? NO_RESULT : ''
@@ -21,9 +21,6 @@ export function shown({ t: type, v: value, w: text, f: formula }: CellObject): s
 }
 
 const TOTAL = /[合总小共]\s*计|累计|汇总|平均|total|average/i
-/** The text by which a row calls itself a total. */
-export const totalLabelIn = (cells: (CellObject | undefined)[]) =>
-  oneLine(cells.find((cell) => cell?.t === 's' && TOTAL.test(textOf(cell.v)))?.v)
 
 /** Formulas that were filled down or across are one. */
 function formulaNotes(places: Place[]): string[] {
@@ -61,7 +58,7 @@ function tableOf(rows: Place[][], maxChars: number): { table: string; next?: num
 
 /** Of the rows that are not listed: those that call themselves totals, and the last one. */
 function endsOf(unseen: Place[][]): string[] {
-  const totals = unseen.filter((row) => totalLabelIn(row.map(({ cell }) => cell)))
+  const totals = unseen.filter((row) => row.some(({ cell }) => cell.t === 's' && TOTAL.test(textOf(cell.v))))
   const rows = new Set([...totals.slice(0, MAX_NOTES), unseen.at(-1)!])
   const some = totals.length > MAX_NOTES ? `里的前 ${MAX_NOTES} 行` : ''
   return [`其中叫合计的 ${totals.length} 行${some}，和末行：`, '', tableOf([...rows], MAX_CHARS).table]
