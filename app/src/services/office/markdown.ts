@@ -21,7 +21,7 @@ const SENTENCE_SIGN = /[\u3000-\u303f\uff01-\uff5e“”‘’—…]/
 
 /** What a row has more than its heading would be left out, such as the end of $|x-2|<3$. */
 function refuseLostCells({ raw, header }: Tokens.Table) {
-  const cellsOf = (row: string) => row.replace(/^\s*\|/, '').split(/(?<!\\)\|/)
+  const cellsOf = (row: string) => row.replace(/^\s*\||\\./g, '_').split('|')
   const rows = raw.split('\n').slice(2)
   const wrong = rows.find((row) =>
     cellsOf(row)
