@@ -27,9 +27,6 @@ const CHART = { width: 640, height: 320 }
 /** Each has a large photo in memory. */
 const PRINTED_AT_ONCE = 4
 
-/** In pixels. Photos may hold a small copy of themselves as another page. */
-const THUMBNAIL_EDGE = 256
-
 /** Of a sheet between its margins, in pixels, with room for the outer lines of a table. */
 const WIDTHS = { upright: 610, landscape: 939 }
 
@@ -102,6 +99,20 @@ async function pagesOf(markdown: MarkdownSource): Promise<string> {
 const pageWith = (body: string, title?: string) =>
   `<!doctype html><html><head><meta charset="utf-8"><title>${escaped(title)}</title><style>${readFileSync(FORMULA_STYLE, 'utf8')}${PRINT_STYLE}</style></head><body>${body}</body></html>`
 
+/** The mark of a TIFF, and the tag that tells a smaller copy of another page. */
+const [TIFF, KIND_OF_PAGE] = [42, 254]
+
+/** Files of photos and maps hold smaller copies of a picture as further pages. */
+function isSmallerCopy(tiff: Buffer, page: number): boolean {
+  const numberAt = (at: number, size: number) =>
+    tiff.toString('latin1', 0, 2) === 'II' ? tiff.readUIntLE(at, size) : tiff.readUIntBE(at, size)
+  if (numberAt(2, 2) !== TIFF) return false
+  let start = numberAt(4, 4)
+  for (let before = 0; before < page; before++) start = numberAt(start + 2 + 12 * numberAt(start, 2), 4)
+  const tags = Array.from({ length: numberAt(start, 2) }, (_, at) => start + 2 + 12 * at)
+  return tags.some((at) => numberAt(at, 2) === KIND_OF_PAGE && (numberAt(at + 8, 4) & 1) === 1)
+}
+
 type Layout = Parameters<Page['pdf']>[0]
 
 const PAPER: Layout = { format: 'A4', printBackground: true, outline: true, tagged: true }
@@ -138,12 +149,11 @@ const PRINTERS: [RegExp, (source: Input) => Promise<{ markup: string; layout: La
     /\.(png|jpe?g|webp|tiff?|gif|bmp)$/i,
     async (source) => {
       const first = await readPicture(source.path, source)
-      const behind = await mapWithConcurrency(
-        Array.from({ length: first.pages - 1 }, (_, at) => at + 1),
-        PRINTED_AT_ONCE,
-        (page) => readPicture(source.path, source, page),
+      const pages = Array.from({ length: first.pages }, (_, at) => at)
+      const whole = pages.filter((page) => !isSmallerCopy(source.bytes, page))
+      const pictures = await mapWithConcurrency(whole.length ? whole : pages, PRINTED_AT_ONCE, async (page) =>
+        page ? readPicture(source.path, source, page) : first,
       )
-      const pictures = [first, ...behind.filter(({ width, height }) => Math.max(width, height) > THUMBNAIL_EDGE)]
       const fill = 'display:block;margin:auto;max-width:100%;max-height:285mm;break-after:page'
       const images = pictures.map(({ mime, bytes }) => {
         const data = Buffer.from(bytes).toString('base64')
