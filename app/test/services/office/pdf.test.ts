@@ -33,23 +33,28 @@ test('Markdown, HTML and pictures become one PDF, whose pages can be taken out a
   const scan = await sharp([photo, photo], { join: { animated: true } })
     .tiff()
     .toBuffer()
+  const withSmallCopies = await sharp(photo)
+    .tiff({ tile: true, pyramid: true, tileWidth: 128, tileHeight: 128 })
+    .toBuffer()
   const { folder, office } = startOffice({
     '照片 #1.jpg': photo,
     'scan.tif': scan,
+    'photo.tif': withSmallCopies,
     'app.html': '<img src="scan.tif" width="100%" height="900">Scanned with an app',
   })
   const path = join(folder, '照片 #1.jpg')
   writeFileSync(join(folder, 'a.md'), `${report}\n![](${path})`)
   writeFileSync(join(folder, 'b.html'), `${spacedOut}<img src="${pathToFileURL(path)}">`)
-  const sources = ['a.md', 'b.html', '照片 #1.jpg', 'scan.tif', 'app.html'].flatMap((source) => ['--input', source])
+  const names = ['a.md', 'b.html', '照片 #1.jpg', 'scan.tif', 'photo.tif', 'app.html']
+  const sources = names.flatMap((name) => ['--input', name])
   expect(office('全部.pdf', ...sources)).toContain('已写入')
   const text = office('--input', '全部.pdf')
   expect(text).toMatch(/第 1 页\n +年度报告\n一、收入\n +区域 +收入\n +华东 +1,200\n/)
   expect(text).toContain('各区收入')
   expect(text).toContain('第 2 页\n张𬀩 合计 580 元\nin two words\n')
-  expect(text).toContain('第 3、4、5、6 页几乎没有文字')
+  expect(text).toContain('第 3、4、5、6、7 页几乎没有文字')
 
-  expect(readFileSync(join(folder, '全部.pdf'), 'latin1').match(/DCTDecode/g)).toHaveLength(5) // one for each source, however named
+  expect(readFileSync(join(folder, '全部.pdf'), 'latin1').match(/DCTDecode/g)).toHaveLength(6) // one for each source, however named
   expect(office('照片.pdf', '--input', '全部.pdf', '--pages', '3')).toContain('已写入')
   expect(office('--compare', '--input', '照片.pdf', '--input', '全部.pdf')).toContain('前一个文件没有比较完：第 1 页')
   office('--input', '照片.pdf', '--images', 'pages')
@@ -76,11 +81,14 @@ test('enlarged text, a page on its side and a stamp across it are read word by w
   ])
 })
 
-/** As some programs write it: the font's size is below 0, and the matrix turns the letters up again. The value comes last. */
+/**
+ * As some programs write it: the font's size is below 0, and the matrix turns the letters up again. The first value comes
+ * last, the second has no picture, and that of the third shows no Chinese.
+ */
 const form = `%PDF-1.4
-1 0 obj <</Type /Catalog /Pages 2 0 R /AcroForm <</Fields [6 0 R 9 0 R]>>>> endobj
+1 0 obj <</Type /Catalog /Pages 2 0 R /AcroForm <</Fields [6 0 R 9 0 R 10 0 R]>>>> endobj
 2 0 obj <</Type /Pages /Kids [3 0 R] /Count 1 /MediaBox [0 0 500 200] /Resources <</Font <</F 4 0 R>>>>>> endobj
-3 0 obj <</Type /Page /Parent 2 0 R /Contents 5 0 R /Annots [6 0 R 8 0 R]>> endobj
+3 0 obj <</Type /Page /Parent 2 0 R /Contents 5 0 R /Annots [6 0 R 8 0 R 10 0 R]>> endobj
 4 0 obj <</Type /Font /Subtype /Type1 /BaseFont /Helvetica>> endobj
 5 0 obj <</Length 194>> stream
 BT /F -12 Tf -1 0 0 -1 20 150 Tm (Whoever travels for the company fills in this form) Tj 0 20 Td (Amount) Tj
@@ -92,6 +100,7 @@ BT /F 12 Tf 0 1 Td (880.00) Tj ET
 endstream endobj
 8 0 obj <</Type /Annot /Subtype /Widget /Parent 9 0 R /F 4 /Rect [250 130 350 150]>> endobj
 9 0 obj <</FT /Tx /T (b) /V <FEFF5F204E09> /Kids [8 0 R]>> endobj
+10 0 obj <</Type /Annot /Subtype /Widget /FT /Tx /T (c) /V <FEFF674E> /F 4 /Rect [380 130 480 150] /AP <</N 7 0 R>>>> endobj
 trailer <</Root 1 0 R>>`
 
 test('the values of a form stand beside their labels, drawn or only stored, and columns apart', () => {
@@ -121,8 +130,8 @@ test('the values of a form stand beside their labels, drawn or only stored, and 
     office('all.pdf', ...['form.pdf', 'slip.html', 'cv.html', 'news.html'].flatMap((name) => ['--input', name])),
   ).toContain('已写入')
   const [, filledIn, slipRead, cv, ...news] = office('--input', 'all.pdf').split(/--- 第 \d+ 页\n/)
-  expect(filledIn).toMatch(/this form\nAmount +880\.00 +张三\nHand it in/)
-  expect(readFileSync(join(folder, 'all.pdf'), 'latin1')).not.toContain('/Widget') // whose group stayed behind
+  expect(filledIn).toMatch(/this form\nAmount +880\.00 +张三 +李\nHand it in/)
+  expect(readFileSync(join(folder, 'all.pdf'), 'latin1').match(/\/Widget/g)).toHaveLength(2) // without the one whose group stayed behind
   expect(slipRead).toMatch(/员 +姓名 +张三 +甲组\n +基本工资 +12,000.00\n +实发工资 +9,880.50/)
   expect(cv).toContain('Phone 123\nPython\nSQL\nRunning\nChess\nPoems')
   expect(news.join('')).toContain('led a team of four')

@@ -1,11 +1,12 @@
 // Keeps what a form was filled in with: draws values that are only stored, and makes them a part of pages to be copied.
-import { type Library, openDocument, PATH, readText } from './library.ts'
+import { type Library, openDocument, readText } from './library.ts'
 
 const FIELD = 20
 /** Boxes with a list, lists, and boxes for text. */
 const TEXT_FIELDS = [4, 5, 6]
+const HIDDEN = 2
 /** All else is drawn in Helvetica, which every viewer has. */
-const NOT_IN_HELVETICA = /[^\s!-ÿ‘’“”–—…•€]/
+const NOT_IN_HELVETICA = /[^\s!-ÿ‘’“”–—…•€]/g
 /**
  * Values are drawn with the fonts of their form, which may lack Chinese. Copied into this one, they have it: by the name
  * that viewers know, since the font itself is large.
@@ -21,20 +22,24 @@ const EMPTY_FORM = `%PDF-1.4
   /Ascent 880 /Descent -120 /CapHeight 880 /StemV 93>> endobj
 trailer <</Root 1 0 R>>`
 
-function setText(library: Library, field: number, key: string, text: string) {
-  const { wasmExports, stringToUTF16 } = library.pdfium
+/** The text lies in the library's memory for as long as `use` takes. */
+function withText({ pdfium }: Library, text: string, use: (place: number) => void) {
   const size = 2 * (text.length + 1)
-  const place = wasmExports.malloc(size)
-  stringToUTF16(text, place, size)
-  library.FPDFAnnot_SetStringValue(field, key, place)
-  wasmExports.free(place)
+  const place = pdfium.wasmExports.malloc(size)
+  pdfium.stringToUTF16(text, place, size)
+  use(place)
+  pdfium.wasmExports.free(place)
 }
 
-/** Its picture has more than lines and colours. */
-const isDrawn = (library: Library, field: number) =>
-  Array.from({ length: library.FPDFAnnot_GetObjectCount(field) }, (_, at) =>
-    library.FPDFPageObj_GetType(library.FPDFAnnot_GetObject(field, at)),
-  ).some((type) => type !== PATH)
+/** What its picture shows. */
+function drawnText(library: Library, field: number): string {
+  const picture = library.EPDFAnnot_ExportAppearanceAsDocument(field)
+  if (!picture) return ''
+  const text = library.FPDFText_LoadPage(library.FPDF_LoadPage(picture, 0))
+  return Array.from({ length: library.FPDFText_CountChars(text) }, (_, at) =>
+    String.fromCharCode(library.FPDFText_GetUnicode(text, at)),
+  ).join('')
+}
 
 /**
  * Many programs that fill in a form only store the values, and leave drawing them to whoever shows it. Answers with the
@@ -47,10 +52,12 @@ export function drawFormValues(library: Library, document: number): number {
   const missing = Array.from({ length: pageCount }, (_, page) =>
     Array.from({ length: library.EPDFPage_GetAnnotCountRaw(document, page) }, (_, at) => {
       const field = library.EPDFPage_GetAnnotRaw(document, page, at)
-      const isText = TEXT_FIELDS.includes(library.FPDFAnnot_GetFormFieldType(form, field))
-      if (!isText || isDrawn(library, field)) return []
+      if (!TEXT_FIELDS.includes(library.FPDFAnnot_GetFormFieldType(form, field))) return []
       const value = readText(library, (...room) => library.FPDFAnnot_GetFormFieldValue(form, field, ...room))
-      return value ? [{ page, at, value }] : []
+      const drawn = value && drawnText(library, field)
+      // Numbers and dates may be drawn otherwise than they are stored. For Chinese, some programs draw question marks.
+      const isDrawn = drawn.trim() && (value.match(NOT_IN_HELVETICA) ?? []).every((sign) => drawn.includes(sign))
+      return value && !isDrawn ? [{ page, at, value }] : []
     }),
   ).flat(2)
   const copy = missing.length && openDocument(library, Buffer.from(EMPTY_FORM))
@@ -58,57 +65,41 @@ export function drawFormValues(library: Library, document: number): number {
   library.FPDFPage_Delete(copy, pageCount)
   for (const { page, at, value } of missing) {
     const field = library.EPDFPage_GetAnnotRaw(copy, page, at)
-    setText(library, field, 'V', value.replace(/[^\0-\uffff]/gu, '〓')) // the library would draw another character
-    setText(library, field, 'DA', `/${NOT_IN_HELVETICA.test(value) ? 'Song' : 'Helv'} 0 Tf 0 g`)
+    const set = (key: string, text: string) =>
+      withText(library, text, (place) => library.FPDFAnnot_SetStringValue(field, key, place))
+    set('V', value.replace(/[^\0-\uffff]/gu, '〓')) // the library would draw another character
+    set('DA', `/${value.match(NOT_IN_HELVETICA) ? 'Song' : 'Helv'} 0 Tf 0 g`)
+    withText(library, '', (place) => library.FPDFAnnot_SetAP(field, 0, place)) // else it lacks what viewers ask for
     library.EPDFAnnot_GenerateFormFieldAP(field)
   }
   return copy
 }
 
-const isField = (library: Library, annotation: number) => library.FPDFAnnot_GetSubtype(annotation) === FIELD
-
-function removeAnnotations(library: Library, document: number, page: number, areFields: boolean) {
-  for (let at = library.EPDFPage_GetAnnotCountRaw(document, page) - 1; at >= 0; at--)
-    if (isField(library, library.EPDFPage_GetAnnotRaw(document, page, at)) === areFields)
-      library.EPDFPage_RemoveAnnotRaw(document, page, at)
-}
-
-/** A document whose only page has nothing but the fields of this one, as they look. */
-function pictureOfFields(library: Library, document: number, page: number): number {
-  const picture = library.FPDF_CreateNewDocument()
-  library.FPDF_ImportPages(picture, document, `${page + 1}`, 0)
-  removeAnnotations(library, picture, 0, false)
-  const fields = library.FPDF_LoadPage(picture, 0)
-  library.FPDFPage_SetRotation(fields, 0)
-  while (library.FPDFPage_CountObjects(fields))
-    if (!library.FPDFPage_RemoveObject(fields, library.FPDFPage_GetObject(fields, 0))) break
-  library.FPDFPage_GenerateContent(fields)
-  library.FPDFPage_Flatten(fields, 0)
-  library.FPDF_ClosePage(fields)
-  return picture
-}
-
 /**
- * Makes fields that belong to a group a part of their page, with the others there. A copy in another file would name as
- * its group what is something else there, and few viewers show such fields.
+ * Makes fields that belong to a group a part of their page. A copy in another file would name as its group what is
+ * something else there, and few viewers show such fields.
  */
 export function printGroupedFields(library: Library, document: number) {
   const { wasmExports, getValue } = library.pdfium
-  const corners = wasmExports.malloc(16)
+  const edges = wasmExports.malloc(16)
   for (let number = 0; number < library.FPDF_GetPageCount(document); number++) {
-    const isGrouped = Array.from({ length: library.EPDFPage_GetAnnotCountRaw(document, number) }, (_, at) =>
-      library.EPDFPage_GetAnnotRaw(document, number, at),
-    ).some((annotation) => isField(library, annotation) && library.FPDFAnnot_HasKey(annotation, 'Parent'))
-    if (!isGrouped) continue
-    const picture = pictureOfFields(library, document, number)
-    const fields = library.FPDF_NewFormObjectFromXObject(library.FPDF_NewXObjectFromPage(document, picture, 0))
-    library.FPDF_CloseDocument(picture)
-    removeAnnotations(library, document, number, true)
     const page = library.FPDF_LoadPage(document, number)
-    library.FPDF_GetPageBoundingBox(page, corners) // it need not begin at 0, as the picture does
-    const [left, bottom] = [getValue(corners, 'float'), getValue(corners + 12, 'float')]
-    library.FPDFPageObj_Transform(fields, 1, 0, 0, 1, left, bottom)
-    library.FPDFPage_InsertObject(page, fields)
+    for (let at = 0; at < library.FPDFPage_GetAnnotCount(page); at++) {
+      const field = library.FPDFPage_GetAnnot(page, at)
+      const isGrouped = library.FPDFAnnot_GetSubtype(field) === FIELD && library.FPDFAnnot_HasKey(field, 'Parent')
+      if (!isGrouped || library.FPDFAnnot_GetFlags(field) & HIDDEN) continue
+      const picture = library.EPDFAnnot_ExportAppearanceAsDocument(field)
+      if (!picture) continue
+      const shown = library.FPDF_LoadPage(picture, 0)
+      const printed = library.FPDF_NewFormObjectFromXObject(library.FPDF_NewXObjectFromPage(document, picture, 0))
+      library.FPDFAnnot_GetRect(field, edges)
+      const [x, y, otherX, otherY] = [0, 4, 8, 12].map((edge) => getValue(edges + edge, 'float')) // of any two corners
+      const wider = Math.abs(otherX - x) / library.FPDF_GetPageWidthF(shown)
+      const higher = Math.abs(otherY - y) / library.FPDF_GetPageHeightF(shown)
+      library.FPDFPageObj_Transform(printed, wider, 0, 0, higher, Math.min(x, otherX), Math.min(y, otherY))
+      library.FPDFPage_InsertObject(page, printed)
+      library.FPDFPage_RemoveAnnot(page, at--)
+    }
     library.FPDFPage_GenerateContent(page)
     library.FPDF_ClosePage(page)
   }

@@ -6,7 +6,7 @@ import { init, type WrappedPdfiumModule } from '@embedpdf/pdfium'
 export type Library = WrappedPdfiumModule
 
 /** What pages and pictures consist of. */
-export const [PATH, IMAGE, GROUP] = [2, 3, 5]
+export const [IMAGE, GROUP] = [3, 5]
 
 /** The build puts it beside the command. */
 const PROGRAM = join(import.meta.dirname, 'pdfium.wasm')
