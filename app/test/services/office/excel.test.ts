@@ -180,6 +180,7 @@ test.for([
   ['=SUMPRODUCT((D2:D7>1500)*1)', '→ 2\n  不是数，没有算：D3 120元；D6 #N/A'],
   ['=MAX(C2:C6)', '→ 2026-03-01'],
   ['=D7-D5-D2', '→ 0'],
+  ['=SUMPRODUCT((EOMONTH(C6:C5,0)>0)*1)', '→ 2'],
   ['=COUNTIF(A:A,技术)', '#NAME?。文字要加单引号'],
   ["=SUM('1月'!D2,'2月'!D2)", '没有工作表「1月」。有：a'],
 ] as const)('%s is calculated over what a table shows', ([formula, answer]) => {

@@ -54,11 +54,12 @@ function openCells({ Sheets, SheetNames }: WorkBook, passedOver: Set<string>) {
   return (name: string, range: string): Value => {
     if (!Sheets[name]) refuse(`没有工作表「${name}」。有：${SheetNames.join('、')}`)
     const { '!data': data = [], '!ref': used = 'A1' } = Sheets[name]
-    const { s: start, e: end } = utils.decode_range(range.replaceAll('$', '').toUpperCase())
+    const { s: one, e: other } = utils.decode_range(range.replaceAll('$', '').toUpperCase())
     // Of whole columns, the numbers of the rows are below zero, and of whole rows those of the columns.
-    const [top, left] = [Math.max(0, start.r), Math.max(0, start.c)]
-    const width = (end.c < 0 ? utils.decode_range(used).e.c : end.c) - left + 1
-    const rows = Array.from(data.slice(top, end.r < 0 ? undefined : end.r + 1), (row, down) =>
+    const [top, left] = [Math.max(0, Math.min(one.r, other.r)), Math.max(0, Math.min(one.c, other.c))]
+    const [bottom, right] = [Math.max(one.r, other.r), Math.max(one.c, other.c)]
+    const width = (right < 0 ? utils.decode_range(used).e.c : right) - left + 1
+    const rows = Array.from(data.slice(top, bottom < 0 ? undefined : bottom + 1), (row, down) =>
       Array.from({ length: width }, (_, across) => {
         const place = utils.encode_cell({ r: top + down, c: left + across })
         return read(row?.[left + across], SheetNames.length > 1 ? `${name}!${place}` : place)
