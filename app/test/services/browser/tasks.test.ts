@@ -230,6 +230,16 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     })
     await call('click', { ref: room })
     expect(await read('document.title')).toBe('Room 2')
+
+    // What the agent writes makes no other row of it, and a refusal tells of all that can be clicked there.
+    const row = (count: number) => `<p><input value="${count}"><button>Save</button><button>Drop</button><b></b></p>`
+    await call('evaluate', { script: `document.body.innerHTML = ${JSON.stringify(row(1) + row(2))}` })
+    const [count, save, drop] = await buttons()
+    await call('fill', { ref: count, text: '7' })
+    await call('click', { ref: save })
+    await call('evaluate', { script: `document.querySelector('b').textContent = 'sold out'` })
+    expect(await attempt('click', { ref: save })).toMatchObject({ errorCode: 'REF_EXPIRED' })
+    for (const ref of [save, drop]) await call('click', { ref })
   },
 
   async 'a page that strips what its server did not send'({ open, call, read }) {

@@ -10,14 +10,18 @@ const ROW = 'tr, li, [role=row], [role=listitem]'
 const FIELD = 'input, select, textarea'
 const WRITTEN_INTO = 'input:not([type=submit], [type=button]), textarea, [contenteditable]'
 
-export interface Known {
+interface Item {
   item: Element
   /** The places of those fields in it whose values tell the items apart. */
   fields: number[]
-  /** What the item said when the agent last read of it. */
-  text: string
+}
+
+export interface Known extends Item {
+  control: Element
+  /** What the item said when the agent last read of it: the values of those fields, then its words. */
+  said: string[]
   /** What it said when a call was refused. The agent reads that before its next answer. */
-  told?: { text: string; answer?: number }
+  told?: { said: string[]; answer?: number }
   wasTold?: true
 }
 
@@ -49,18 +53,19 @@ const wordsAround = (item: Element) =>
     textIn(item),
   )
 
-function textOf(control: Element, { item, fields }: Pick<Known, 'item' | 'fields'>): string {
+function readItem(control: Element, { item, fields }: Item): string[] {
   const values = valuesIn(item)
   const name = nameOf(control)
   const around = item === control ? '' : oneLine(wordsAround(item))
-  const parts = [...fields.map((at) => values[at]), around.includes(name) ? '' : name, around]
-  return oneLine(parts.join(' ')).slice(0, KNOWN_LENGTH)
+  return [...fields.map((at) => values[at] ?? ''), around.includes(name) ? '' : name, around]
 }
+
+export const textOf = (said: string[]) => oneLine(said.join(' ')).slice(0, KNOWN_LENGTH)
 
 /** An icon says nothing: the row around it does. */
 function withWords(control: Element, item: Element): Element {
   let at = item
-  while (at.parentElement && !textOf(control, { item: at, fields: [] }) && !valuesIn(at).some(Boolean))
+  while (at.parentElement && !textOf(readItem(control, { item: at, fields: [] })) && !valuesIn(at).some(Boolean))
     at = at.parentElement
   return at
 }
@@ -71,21 +76,41 @@ export function knownOf(alike: Element[]): Known[] {
   const items = parts.map((item, index) => withWords(alike[index]!, item))
   const values = items.map(valuesIn)
   const fields = [...(values[0] ?? []).keys()].filter((at) => new Set(values.map((each) => each[at])).size > 1)
-  return items.map((item, index) => ({ item, fields, text: textOf(alike[index]!, { item, fields }) }))
+  return items.map((item, index) => {
+    const control = alike[index]!
+    return { control, item, fields, said: readItem(control, { item, fields }) }
+  })
+}
+
+/** What the agent writes into an item makes no other item of it. */
+export function noteWritten(field: EventTarget | null, controls: KnownControls) {
+  for (const { item, fields, said } of Object.values(controls)) {
+    const at = fields.findIndex((place) => item.querySelectorAll(FIELD)[place] === field)
+    if (at >= 0) said[at] = shownValueOf(field as Element)
+  }
 }
 
 const wordsOf = (text: string) => text.replace(/[^\p{L}]+/gu, ' ').trim()
 
 /** What the control was known by and what it says now, if that differs. It differs once: then the agent has read both. */
-export function changeOf(control: Element, known: Known, answer?: number): { before: string; now: string } | undefined {
-  const { told } = known
+export function changeOf(
+  known: Known,
+  controls: KnownControls,
+  answer?: number,
+): { before: string; now: string } | undefined {
+  const { control, item, told } = known
   // All calls of one answer were chosen before the first of them was refused.
   if (told && (!answer || told.answer !== answer))
-    Object.assign(known, { text: told.text, wasTold: true, told: undefined })
-  const { text: before, wasTold } = known
-  const now = textOf(control, known)
+    Object.assign(known, { said: told.said, wasTold: true, told: undefined })
+  const said = readItem(control, known)
+  const [before, now] = [textOf(known.said), textOf(said)]
   // A price that never rests costs one call more, and not each.
-  if (now === before || (wasTold && wordsOf(now) === wordsOf(before))) return undefined
-  known.told = { text: now, answer }
-  return { before, now }
+  if (now !== before && !(known.wasTold && wordsOf(now) === wordsOf(before))) {
+    known.told = { said, answer }
+    return { before, now }
+  }
+  // Who has read what an item says now knows that for all that can be clicked in it.
+  if (known.wasTold && now === before)
+    for (const each of Object.values(controls)) if (each.item === item) each.said = readItem(each.control, each)
+  return undefined
 }

@@ -94,8 +94,9 @@ export function resolveNamed(target: Target): Attempt<{ element: Element }> {
   if (!found.ok || !target.ref) return found
   const { element } = found
   const views = [element.ownerDocument.defaultView, window]
-  const known = views.map((view) => view?.__zolvarKnown?.[target.ref.trim()]).find(Boolean)
-  const change = known && changeOf(element, known, target.answer)
+  const controls = views.map((view) => view?.__zolvarKnown).find((each) => each?.[target.ref.trim()]) ?? {}
+  const known = controls[target.ref.trim()]
+  const change = known && changeOf(known, controls, target.answer)
   if (!change) return found
   const error = `页面已重绘：${target.ref} 在 snapshot 时属于「${change.before}」，现在属于「${change.now}」；未执行操作`
   return {

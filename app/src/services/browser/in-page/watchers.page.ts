@@ -4,6 +4,7 @@ import { PAGE_ERROR_MARKER, TIMELINE_BINDING, TIMELINE_CHANNEL, UNHANDLED_REJECT
 import { ofElement } from './dom.page.ts'
 import { attributeOf, isPassword, propertyOf, textIn } from './elements.page.ts'
 import type { PageScripts } from './scripts.ts'
+import { noteWritten } from './surroundings.page.ts'
 
 declare global {
   interface Window {
@@ -194,6 +195,7 @@ export const timelineRecorder: PageScripts['timelineRecorder'] = () =>
     recordAlteredFields()
     recordPassingMessages()
     for (const type of PAGE_EVENT_TYPES) listen(document, type, recordElementEvent)
+    listen(document, 'input', ({ target }) => noteWritten(target, window.__zolvarKnown ?? {}))
     for (const reason of ['popstate', 'hashchange'])
       listen(window, reason, () => send('navigate', { reason, url: location.href }))
   })
