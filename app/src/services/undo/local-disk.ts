@@ -1,5 +1,5 @@
 // The files of this machine for turn undo.
-import { type BigIntStats, lstatSync, renameSync, rmSync } from 'node:fs'
+import { type BigIntStats, createReadStream, createWriteStream, lstatSync, renameSync, rmSync } from 'node:fs'
 import {
   chmod,
   cp,
@@ -13,9 +13,11 @@ import {
   rename,
   rm,
   rmdir,
+  utimes,
   writeFile,
 } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
+import { pipeline } from 'node:stream/promises'
 import { temporaryFileName } from '../../foundation/base/atomic-file.ts'
 import { retryWhileInUse } from '../../foundation/base/file-in-use.ts'
 import { mapWithConcurrency } from '../../foundation/base/map-with-concurrency.ts'
@@ -222,7 +224,17 @@ async function linkTo(path: string, other: string): Promise<boolean> {
 
 async function copyTo(path: string, other: string) {
   await mkdir(dirname(other), { recursive: true, mode: OWNER_ONLY })
-  await cp(path, other, { recursive: true, verbatimSymlinks: true, preserveTimestamps: true })
+  await cp(path, other, { recursive: true, verbatimSymlinks: true, preserveTimestamps: true, filter: copyUnlessFile })
+}
+
+/** The platform's own copy of a file never ends if that gets shorter meanwhile. */
+async function copyUnlessFile(path: string, other: string): Promise<boolean> {
+  const info = await lstat(path)
+  if (!info.isFile()) return true
+  await pipeline(createReadStream(path), createWriteStream(other, { mode: 0o600 }))
+  await chmod(other, info.mode & PERMISSION_BITS)
+  await utimes(other, info.atime, info.mtime)
+  return false
 }
 
 async function move(from: string, to: string) {
