@@ -396,21 +396,29 @@ test('a form keeps its place for a stamp each time its cell is filled, and a new
     new TableRow({
       children: cells.map((lines) => new TableCell({ children: lines.map((line) => new Paragraph(line)) })),
     })
-  const table = new Table({ rows: [row(['单位意见'], ['', '（盖章）　年　月　日']), row(['姓名'], ['张三', '李四'])] })
+  const table = new Table({
+    rows: [
+      row(['单位意见'], ['', '（盖章）　年　月　日']),
+      row(['姓名'], ['张三', '李四']),
+      row(['签字'], ['', '____']),
+    ],
+  })
   const fill = (text: string) => JSON.stringify([{ row: '单位意见', fill: [null, text] }])
   const { office } = startOffice({
     'a.docx': await Packer.toBuffer(new Document({ sections: [{ children: [table] }] })),
     'a.json': fill('同意。'),
     'b.json': fill('不同意。\n（盖章）　2026年5月8日'),
     'c.json': '[{"row": "单位意见", "insert": [["上级意见"]]}, {"row": "姓名", "fill": [null, "王五"]}]',
+    'd.json': '[{"row": "签字", "fill": [null, "属实。\\n\\n2026"]}]',
   })
   office('b.docx', '--input', 'a.docx', '--input', 'a.json')
   expect(office('--input', 'b.docx')).toContain('| 单位意见 | 同意。<br>（盖章）　年　月　日 |')
-  office('c.docx', '--input', 'b.docx', '--input', 'b.json', '--input', 'c.json')
+  office('c.docx', '--input', 'b.docx', '--input', 'b.json', '--input', 'c.json', '--input', 'd.json')
   expect(office('--input', 'c.docx')).toBe(`| 单位意见 | 不同意。<br>（盖章）　2026年5月8日 |
 | --- | --- |
 | 上级意见 |  |
-| 姓名 | 王五 |`)
+| 姓名 | 王五 |
+| 签字 | 属实。<br>2026<br>____ |`)
 })
 
 test.for([

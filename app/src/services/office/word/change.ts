@@ -183,8 +183,8 @@ const cellText = (cell: Element) => paragraphsOf(cell).map(paragraphText).join('
 
 const isBlank = (paragraph: Element) => !paragraphText(paragraph).trim()
 
-/** A line is the same when its blanks are filled in, such as those of a date. */
-const withoutNumbers = (line: string) => line.replace(/[\s\d_]/g, '')
+/** A line is the same when its blanks are filled in, such as those of a date. One that has nothing else is only like itself. */
+const withoutNumbers = (line: string) => line.replace(/[\s\d_]/g, '') || line.trim()
 
 /** What a form has below an empty line, such as the place for a stamp, stays, or becomes the line that repeats it. */
 function fillCell(cell: Element, text: string, tracked: Tracked) {
