@@ -38,7 +38,7 @@ const GATEWAY_DISCONNECT_RE = /Gateway\s*(?:未就绪|已断开)|WebSocket\s*已
 /** Stored as stopped: a turn left running would be taken for one that a crash cut off. */
 export async function pauseAgentForToolLimit(
   turn: SendTurnState,
-  fc: AgentRunFrame,
+  frame: AgentRunFrame,
   result: SegmentResult,
 ): Promise<void> {
   const { runSessionId: sessionId, agentRunId: runId } = turn
@@ -56,7 +56,7 @@ export async function pauseAgentForToolLimit(
   await persistEndedTurn(turn, 'stopped', told ? `${told}\n\n——（${note}）` : `（${note}）`, trace)
   const limitInfo = { toolCallsUsed, maxToolCalls, maxRounds }
   if (result.planRun) await offerToResume(turn, result.planRun.runId, { ...result, content })
-  else offerToContinue({ turn, fc, partialResult: { ...result, content }, reason: 'tool_limit', limitInfo })
+  else offerToContinue({ turn, frame, partialResult: { ...result, content }, reason: 'tool_limit', limitInfo })
   tellWhoIsAway(sessionId, replyPreviewText(note))
   turn.notifyAgentServiceDone({ status: 'awaiting_user', runId, summary: note, trace })
   turn.agentServiceRequestId = '' // the task has ended: what goes on is the user's own, and is stopped as such
@@ -65,12 +65,12 @@ export async function pauseAgentForToolLimit(
 /** False when the error is no loss of connection, or came before the turn had anything to keep. */
 export async function pauseAgentForNetworkDisconnect(
   turn: SendTurnState,
-  fc: AgentRunFrame,
+  frame: AgentRunFrame,
   error: unknown,
 ): Promise<boolean> {
   const failure: SegmentFailure = fieldsOf(error)
   const isGatewayLost = GATEWAY_DISCONNECT_RE.test(messageOf(error))
-  const partialResult = failure.partialResult ?? (isGatewayLost ? partialResultOfLiveRun(turn, fc) : null)
+  const partialResult = failure.partialResult ?? (isGatewayLost ? partialResultOfLiveRun(turn, frame) : null)
   if (!partialResult) return false
 
   const isExhausted = fieldsOf(error).code === LLM_RECONNECT_EXHAUSTED
@@ -79,7 +79,7 @@ export async function pauseAgentForNetworkDisconnect(
   await persistNetworkPausedTurn(turn, partialResult)
   showAgentToast(t(title), t('turn_how_to_continue'), { variant: 'warn' })
   tellWhoIsAway(turn.runSessionId, t(title))
-  offerToContinue({ turn, fc, partialResult, reason: 'network' })
+  offerToContinue({ turn, frame, partialResult, reason: 'network' })
   // A phone that only watches would take the turn for running, and send nothing.
   if (turn.agentServiceRequestId) tellPausedTask(turn, partialResult)
   else turn.notifyAgentServiceDone({ status: 'stopped', summary: t(title), trace: partialResult.trace })
@@ -116,11 +116,11 @@ export async function giveUpPausedTurn(sessionId: string): Promise<void> {
   turn.notifyAgentServiceDone({ status: 'stopped', summary: STOPPED_REPLY, trace })
 }
 
-function partialResultOfLiveRun(turn: SendTurnState, fc: AgentRunFrame): LoopPartialResult | null {
+function partialResultOfLiveRun(turn: SendTurnState, frame: AgentRunFrame): LoopPartialResult | null {
   const live = liveRunOf(turn)
   if (!live || !(hasRealThinking(live.trace) || live.streamContent)) return null
   const trace = hasRealThinking(live.trace) ? live.trace : []
-  return { runId: turn.agentRunId, content: live.streamContent, trace, body: fc.payload, tokenUsage: null }
+  return { runId: turn.agentRunId, content: live.streamContent, trace, body: frame.payload, tokenUsage: null }
 }
 
 /** The bubble keeps only what the model produced: it is the one in which the turn goes on. */

@@ -83,30 +83,30 @@ export async function runNewTurn(turn: SendTurnState, sent: SentUserTurn, stop: 
   } catch (error) {
     return handleSendAgentError(turn, error).finally(() => finalizeSendAgentRun(turn))
   }
-  const { fc, ...firstSegment } = prepared
+  const { frame, ...firstSegment } = prepared
   const { resumeFromRunId } = turn
-  const planner = resumeFromRunId ? { userText: fc.userText, resumeFromRunId } : undefined
-  await runSegmentToItsEnd(turn, fc, { signal, ...firstSegment, planner })
+  const planner = resumeFromRunId ? { userText: frame.userText, resumeFromRunId } : undefined
+  await runSegmentToItsEnd(turn, frame, { signal, ...firstSegment, planner })
 }
 
 /** The pause may be what led the user to another model, or to mend the address or key of this one. */
-function withCurrentModel({ turn, fc, partialResult, ...paused }: AgentContinueState): AgentContinueState {
-  const { hasImages } = fc
+function withCurrentModel({ turn, frame, partialResult, ...paused }: AgentContinueState): AgentContinueState {
+  const { hasImages } = frame
   const pick = resolveComposerModelForSend('', { hasImages, sessionId: turn.runSessionId })
   const { model, route, apiConfig, thinkingEffort } = pick
   if (!apiConfig.baseUrl || (hasImages && !modelSupportsMultimodal(model, route)))
-    return { turn, fc, partialResult, ...paused }
+    return { turn, frame, partialResult, ...paused }
   updateTurnMeta(turn, modelMeta(pick))
   return {
     ...paused,
     turn,
-    fc: { ...fc, apiConfig, modelRoute: route, payload: { ...fc.payload, model, thinkingEffort } },
+    frame: { ...frame, apiConfig, modelRoute: route, payload: { ...frame.payload, model, thinkingEffort } },
     partialResult: { ...partialResult, body: { ...partialResult.body, model, thinkingEffort } },
   }
 }
 
 export async function runPausedTurn(paused: AgentContinueState): Promise<void> {
-  const { turn, fc, partialResult, workspacePath, reason } = withCurrentModel(paused)
+  const { turn, frame, partialResult, workspacePath, reason } = withCurrentModel(paused)
   const { content } = partialResult
   const trace = reason === 'network' ? keepBrokenAnswer(partialResult.trace, content) : partialResult.trace
   const start = { trace, streamContent: content, workspacePath }
@@ -122,7 +122,7 @@ export async function runPausedTurn(paused: AgentContinueState): Promise<void> {
   const ready = Promise.all([takeUpPausedTurn(turn), takeSessionRemoteLease(turn.runSessionId, workspacePath)])
   const [isOurs] = await waitForAgentAbortable(ready, signal).catch(() => [true]) // the segment ends a stopped turn
   if (!isOurs) return leaveOvertakenTurn(turn)
-  await runSegmentToItsEnd(turn, fc, { signal, continueFrom: { ...partialResult, trace } })
+  await runSegmentToItsEnd(turn, frame, { signal, continueFrom: { ...partialResult, trace } })
 }
 
 /** Whoever sent the newer message has closed the turn in the ledger. */
@@ -134,22 +134,22 @@ async function leaveOvertakenTurn(turn: SendTurnState) {
   await refreshSessionAfterBackgroundTurn(sessionId)
 }
 
-async function runSegmentToItsEnd(turn: SendTurnState, fc: AgentRunFrame, options: RunOptions) {
+async function runSegmentToItsEnd(turn: SendTurnState, frame: AgentRunFrame, options: RunOptions) {
   let goalGoesOn = false
   let planHasAnswered = false
   try {
-    const { done, result } = await followFanOut(turn, fc, options, await runAgentCompletion(turn, fc, options))
+    const { done, result } = await followFanOut(turn, frame, options, await runAgentCompletion(turn, frame, options))
     planHasAnswered = result.planRun !== undefined
     if (done) await completeAgentRunAfterSuccess(turn, result)
-    else await pauseAgentForToolLimit(turn, fc, result)
+    else await pauseAgentForToolLimit(turn, frame, result)
     goalGoesOn = (done || answersLetter(turn)) && result.goal?.cont === true && !options.signal.aborted
   } catch (error) {
-    if (!(await pauseAgentForNetworkDisconnect(turn, fc, error))) await handleSendAgentError(turn, error)
+    if (!(await pauseAgentForNetworkDisconnect(turn, frame, error))) await handleSendAgentError(turn, error)
   } finally {
     finalizeSendAgentRun(turn)
   }
   if (goalGoesOn && nextGoalTurn(turn.runSessionId) === 'begins') setTimeout(startGoalTurn, 0, turn.runSessionId) // its bubble and the queue settle first
-  if (fc.plannerHasRun && !planHasAnswered) await offerToResumePlan(turn)
+  if (frame.plannerHasRun && !planHasAnswered) await offerToResumePlan(turn)
 }
 
 /** To a planner run, a stop or a failure is a pause. */

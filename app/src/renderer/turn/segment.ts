@@ -37,7 +37,7 @@ export interface RunOptions extends Pick<SegmentOptions, 'signal' | 'taskTier' |
 
 export async function runAgentCompletion(
   turn: SendTurnState,
-  fc: AgentRunFrame,
+  frame: AgentRunFrame,
   { continueFrom, planner, baseTrace = [], ...given }: RunOptions,
 ): Promise<SegmentOutcome> {
   const { runSessionId: sessionId, agentRunId: runId } = turn
@@ -60,21 +60,21 @@ export async function runAgentCompletion(
     sessionId,
     runId,
     onProgress,
-    apiConfig: fc.apiConfig,
-    modelRoute: fc.modelRoute,
-    hasImages: fc.hasImages,
+    apiConfig: frame.apiConfig,
+    modelRoute: frame.modelRoute,
+    hasImages: frame.hasImages,
     runWorkspaceRoot: workspacePath,
     undoTurnId,
   }
   if (continueFrom) {
     const body = { ...continueFrom.body, messages: withPicturesGone(continueFrom.body.messages) }
-    options.body = await waitForAgentAbortable(reprojectContinueFromBody(sessionId, fc, body), signal)
+    options.body = await waitForAgentAbortable(reprojectContinueFromBody(sessionId, frame, body), signal)
     options.trace = continueFrom.trace
     options.tokenUsage = continueFrom.tokenUsage
   }
   const running = planner
-    ? runPlannerSegment(fc, planner, baseTrace, options)
-    : runLoopSegment(fc.payload, fc.agentTools, options)
+    ? runPlannerSegment(frame, planner, baseTrace, options)
+    : runLoopSegment(frame.payload, frame.agentTools, options)
   const result = await waitForAgentAbortable(running, signal)
   trackArtifactsFromTrace(result.trace, { sessionId })
   // A goal that goes on gets a new turn, with a fresh prompt and budget, in place of a pause. What is left of a plan only
@@ -84,27 +84,27 @@ export async function runAgentCompletion(
 }
 
 async function runPlannerSegment(
-  fc: AgentRunFrame,
+  frame: AgentRunFrame,
   planner: NonNullable<RunOptions['planner']>,
   baseTrace: TraceEntry[],
   options: SegmentOptions,
 ): Promise<SegmentResult> {
   const { sessionId, apiConfig, modelRoute, undoTurnId, runWorkspaceRoot: workspacePath } = options
-  const { sysContent, chatHistoryBlock, hasImages, agentTools: tools, payload } = fc
+  const { sysContent, chatHistoryBlock, hasImages, agentTools: tools, payload } = frame
   const place = { apiConfig, modelRoute, undoTurnId, workspacePath }
   const request = { ...planner, sysContent, chatHistoryBlock, hasImages, tools, ...place }
   const mergeTraceSegments = createTraceJoiner(baseTrace)
   const onProgress: SegmentProgress = (trace, text) => options.onProgress(mergeTraceSegments(trace), text)
-  fc.plannerHasRun = true
+  frame.plannerHasRun = true
   const reply = await runPlannerPipelineViaMain(
     { ...request, model: payload.model, contextTierId: resolveContextTierId({ sessionId }) },
     { ...options, onProgress },
   )
   const trace = mergeTraceSegments(reply.trace)
   if ('plannerFallback' in reply) {
-    fc.agentTools = tools.filter((tool) => tool.function.name !== FAN_OUT_TOOL_NAME)
-    const body = await waitForAgentAbortable(reprojectContinueFromBody(sessionId, fc, payload), options.signal)
-    return runLoopSegment(body, fc.agentTools, { ...options, trace })
+    frame.agentTools = tools.filter((tool) => tool.function.name !== FAN_OUT_TOOL_NAME)
+    const body = await waitForAgentAbortable(reprojectContinueFromBody(sessionId, frame, payload), options.signal)
+    return runLoopSegment(body, frame.agentTools, { ...options, trace })
   }
   noteComposerSessionUsage(sessionId, reply.tokenUsage)
   return { ...reply, trace, body: payload, toolCallsUsed: countTraceTools(trace), planRun: reply }

@@ -147,7 +147,7 @@ export interface AgentRunFrame {
 /** A paused turn. It lives in the page's memory only. */
 export interface AgentContinueState {
   turn: SendTurnState
-  fc: AgentRunFrame
+  frame: AgentRunFrame
   partialResult: LoopPartialResult
   reason: 'tool_limit' | 'network'
   /** Of a pause at the budget. */

@@ -52,22 +52,22 @@ function splitHint(subtasks: unknown[]): string {
   return lines.length ? `\n\n【模型执行中确认的切分（参考，可调整）】\n${lines.join('\n')}` : ''
 }
 
-function findObstacle(turn: SendTurnState, fc: AgentRunFrame): string {
-  if (fc.hasImages) return '本轮带图片，忽略中途改道（planner 只搬文本）'
+function findObstacle(turn: SendTurnState, frame: AgentRunFrame): string {
+  if (frame.hasImages) return '本轮带图片，忽略中途改道（planner 只搬文本）'
   return turn.agentServiceRequestId ? '外部提交的轮次不起 planner（写入要在「变更」面板人工应用）' : ''
 }
 
 /** The outcome that the turn delivers: the planner's, or the one given. */
 export async function followFanOut(
   turn: SendTurnState,
-  fc: AgentRunFrame,
+  frame: AgentRunFrame,
   { continueFrom: _paused, ...options }: RunOptions,
   first: SegmentOutcome,
 ): Promise<SegmentOutcome> {
   const baseTrace = first.result.trace
-  const request = first.done && !fc.plannerHasRun ? findFanOutRequest(baseTrace) : null
+  const request = first.done && !frame.plannerHasRun ? findFanOutRequest(baseTrace) : null
   if (!request) return first
-  const obstacle = findObstacle(turn, fc)
+  const obstacle = findObstacle(turn, frame)
   if (obstacle) {
     console.warn(`[zolvar:planner] ${obstacle}`)
     return first
@@ -75,12 +75,12 @@ export async function followFanOut(
 
   unsettleAssistantBubble(turn.runSessionId)
   const done = describeAnswers(first.result.messages) + describeDone(baseTrace)
-  fc.turnRide = joinPromptChunks([done, fc.turnRide]) // for the loop, should the plan have one worker only
+  frame.turnRide = joinPromptChunks([done, frame.turnRide]) // for the loop, should the plan have one worker only
   const planner = {
-    userText: fc.userText + splitHint(request.subtasks) + done,
+    userText: frame.userText + splitHint(request.subtasks) + done,
     plannerRoutePhase: PLANNER_HANDOFF_PHASE,
     plannerRouteReason: `模型执行途中要求改道：${request.reason}`,
   }
   // Its failure is the turn's: the first loop has only said that others would do the work.
-  return runAgentCompletion(turn, fc, { ...options, planner, baseTrace })
+  return runAgentCompletion(turn, frame, { ...options, planner, baseTrace })
 }

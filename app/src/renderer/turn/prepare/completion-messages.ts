@@ -69,11 +69,11 @@ export function buildPlannerHistory(sessionId: string, history: readonly object[
 /** The turn's first messages and the paused segment's own rounds; a compaction in between comes with the ride. */
 export async function reprojectContinueFromBody(
   sessionId: string,
-  fc: AgentRunFrame,
+  frame: AgentRunFrame,
   body: ChatBody,
 ): Promise<ChatBody> {
-  const turnRide = await refreshTurnRideFromArchive(fc.turnRide, sessionId)
-  const parts = { prefixMessages: fc.bookPrefixMessages, liveLoopMessages: body.messages, turnRide }
+  const turnRide = await refreshTurnRideFromArchive(frame.turnRide, sessionId)
+  const parts = { prefixMessages: frame.bookPrefixMessages, liveLoopMessages: body.messages, turnRide }
   return { ...body, messages: reprojectContinueLoopMessages(parts) }
 }
 

@@ -49,7 +49,7 @@ import { buildSystemMessage } from './system-message.ts'
 const RECALLED_QUESTIONS = 5
 
 export interface PreparedTurn {
-  fc: AgentRunFrame
+  frame: AgentRunFrame
   taskTier: AgentTaskTierResult | null
   contextAudit: ContextAudit
 }
@@ -100,7 +100,7 @@ export async function prepareTurn(
   agentPrepStepStart(sessionId, 'llm')
   const userText = prepared.textForStorage || recallQuery
   warnOfCutText(userText, getAgentLimits({ sessionId }).completionLastUserMaxChars)
-  const fc: AgentRunFrame = {
+  const frame: AgentRunFrame = {
     payload: { model, messages: requestMessages, thinkingEffort },
     agentTools,
     apiConfig,
@@ -112,7 +112,7 @@ export async function prepareTurn(
     sysContent: pack.stable,
     chatHistoryBlock: joinPromptChunks([pack.guidance, buildPlannerHistory(sessionId, historyMessages)]),
   }
-  return { fc, taskTier, contextAudit }
+  return { frame, taskTier, contextAudit }
 }
 
 /** "Go on" finds none of the rules that count for the plan, and the user may have asked something else since it began. */
