@@ -15,7 +15,6 @@ import { assertAllowedPath, isPathMissingError } from '../../foundation/workspac
 import { assertNoAttachment, attachmentOfToday, noteOnAttachment } from '../../services/files/attachments.ts'
 import { assertCanBeText, howToReadDocument, isUnreadableDocument } from '../../services/files/documents.ts'
 import {
-  assertNotebookOpens,
   assertTextWasReadable,
   decodeWriteData,
   type ExactContent,
@@ -47,6 +46,7 @@ import {
 } from '../../services/files/known-files.ts'
 import { assertRestWritten } from '../../services/files/left-out-rest.ts'
 import { summarizeLineDiff, type WriteDiffSummary } from '../../services/files/line-diff.ts'
+import { assertNotebookOpens } from '../../services/files/notebooks.ts'
 import type {
   FileReadResult,
   FileStat,

@@ -1,7 +1,6 @@
 // How the bytes of a file travel as text: as the window that a reader asked for, and exact to the byte for undo.
 import { isUtf8 } from 'node:buffer'
 import { codedError } from '../../foundation/base/coded-error.ts'
-import { messageOf } from '../../foundation/base/unknown-value.ts'
 import type { CoreFileRead } from '../../foundation/core-client/core-protocol.ts'
 import { codePageOfSystem } from '../commands/console-decoding.ts'
 
@@ -224,27 +223,6 @@ const NEEDS_MARK: readonly (readonly [path: RegExp, mark: RegExp, note: string])
 export function noteOnMark(path: string, data: string): string | null {
   if (!/[^\0-\x7f]/.test(data)) return null
   return NEEDS_MARK.find(([name, mark]) => name.test(path) && !mark.test(data))?.[2] ?? null
-}
-
-/**
- * A cell's quotes and line ends are escaped in a notebook, and one that an agent forgets keeps Jupyter from opening it.
- * `before` is the text that an edit changes: what was broken already may be mended step by step.
- */
-export function assertNotebookOpens(path: string, data: string, before = '{}') {
-  if (!/\.ipynb$/i.test(path) || !data.trim()) return
-  const problem = jsonProblem(data)
-  if (!problem || jsonProblem(before)) return
-  const message = `这样改后笔记本不是有效的 JSON，没有写入：${path}（${problem}）`
-  throw codedError('FS_WRITE_BROKEN_NOTEBOOK', message, { retryable: false })
-}
-
-function jsonProblem(text: string): string | null {
-  try {
-    JSON.parse(text)
-    return null
-  } catch (error) {
-    return messageOf(error)
-  }
 }
 
 /** An agent that writes back what it could not read would replace those characters for good. `old`: null if unreadable. */
