@@ -83,6 +83,12 @@ async function readOrNull<T>(read: () => T | Promise<T>): Promise<T | null> {
   }
 }
 
+/** Waits for blocks that are recalled side by side, and answers each under its name. */
+async function allOf<Name extends string>(blocks: Record<Name, string | Promise<string>>) {
+  const named = Object.entries<string | Promise<string>>(blocks).map(async ([name, block]) => [name, await block])
+  return Object.fromEntries(await Promise.all(named)) as Record<Name, string>
+}
+
 /** By the common clock: the exact one is a module to load before the first request. */
 async function timed<T>(work: Promise<T>): Promise<{ result: T; ms: number }> {
   const startedAt = Date.now()
@@ -102,14 +108,11 @@ function withCodeFlags(snapshot: SystemPromptPrepSnapshot, taskTierEnabled: bool
 
 type TurnSnapshot = ReturnType<typeof withCodeFlags>
 
-async function recallCode(snapshot: TurnSnapshot, invokeRpc: InvokeRpc, lim: PrepLimits) {
-  const { injectCode, allowCodebase } = snapshot
-  const [codebase, gitDiff] = await Promise.all([
-    allowCodebase ? fetchCodebaseBlock(snapshot, invokeRpc, lim) : '',
-    injectCode ? fetchGitDiffBlock(snapshot, invokeRpc) : '',
-  ])
-  return { codebase, gitDiff }
-}
+const recallCode = (snapshot: TurnSnapshot, invokeRpc: InvokeRpc, lim: PrepLimits) =>
+  allOf({
+    codebase: snapshot.allowCodebase ? fetchCodebaseBlock(snapshot, invokeRpc, lim) : '',
+    gitDiff: snapshot.injectCode ? fetchGitDiffBlock(snapshot, invokeRpc) : '',
+  })
 
 export async function prepSystemPrompt(
   given: SystemPromptPrepSnapshot,
@@ -131,24 +134,26 @@ export async function prepSystemPrompt(
     fetchAgentsMdBlock(snapshot, deps, lim),
     fetchMcpBlock(snapshot, deps),
     timed(
-      Promise.all([
-        fetchSessionGoalBlock(snapshot, invokeRpc, limits),
-        fetchSessionHandoffBlock(snapshot, invokeRpc, memoryAudit),
-        fetchGraphRepoMapBlock(snapshot, invokeRpc, lim),
-        hasQuery ? fetchProjectMemoryBlock(snapshot, invokeRpc, lim, memoryAudit) : '',
-        fetchGlobalMemoryBlock(snapshot, invokeRpc, lim, memoryAudit),
-        fetchSharedMemoryBlock(snapshot, deps, lim, memoryAudit),
-        fetchCompactionBlock(snapshot, invokeRpc),
-        fetchWorkMemoryBlock(snapshot, invokeRpc, memoryAudit),
-        fetchSkillsBlock(snapshot, deps, lim),
-      ]),
+      // In the order in which the model reads them.
+      allOf({
+        goal: fetchSessionGoalBlock(snapshot, invokeRpc, limits),
+        handoff: fetchSessionHandoffBlock(snapshot, invokeRpc, memoryAudit),
+        repoMap: fetchGraphRepoMapBlock(snapshot, invokeRpc, lim),
+        projectMemory: hasQuery ? fetchProjectMemoryBlock(snapshot, invokeRpc, lim, memoryAudit) : '',
+        globalMemory: fetchGlobalMemoryBlock(snapshot, invokeRpc, lim, memoryAudit),
+        sharedMemory: fetchSharedMemoryBlock(snapshot, deps, lim, memoryAudit),
+        compaction: fetchCompactionBlock(snapshot, invokeRpc),
+        workMemory: fetchWorkMemoryBlock(snapshot, invokeRpc, memoryAudit),
+        skills: fetchSkillsBlock(snapshot, deps, lim),
+      }),
     ),
   ])
-  const [goal, handoff, repoMap, ...memories] = memory.result
+  const { handoff, repoMap, projectMemory, globalMemory, sharedMemory, compaction, skills } = memory.result
+  const recalled = Object.values(memory.result)
   const changes = snapshot.injectCode ? formatRecentChanges(snapshot.changeRows, lim.RECENT_CHANGE_MAX) : ''
 
   // Of a ride that is too long the end is cut, where memories and skills stand. Code, which a tool brings again, makes room.
-  const lasting = [...(snapshot.turnDataChunks ?? []), chat, settledJobs, changes, agentsMd, ...memory.result]
+  const lasting = [...(snapshot.turnDataChunks ?? []), chat, settledJobs, changes, agentsMd, ...recalled]
   let room = limits.completionTurnRideMaxChars - RIDE_RESERVE_CHARS - joinPromptChunks(lasting).length
   const [codebase = '', gitDiff] = [code.result.codebase, code.result.gitDiff].map((block) => {
     const shown = closeFence(truncateText(block, room))
@@ -159,16 +164,9 @@ export async function prepSystemPrompt(
     ? await fetchOpenFilesBlock(snapshot, invokeRpc, lim, extractCodebasePathsFromBlock(codebase), room)
     : ''
 
-  const [ofProject, ofUser, ofOthers, archive, , skills] = memories
   const forWorkers = [
-    formatSystemTimeChunk(snapshot.now),
-    agentsMd,
-    handoff,
-    ofProject,
-    ofUser,
-    ofOthers,
-    archive,
-    skills,
+    ...[formatSystemTimeChunk(snapshot.now), agentsMd, handoff],
+    ...[projectMemory, globalMemory, sharedMemory, compaction, skills],
   ]
 
   const permissions = await readOrNull(() => deps.getPermissions?.())
@@ -186,8 +184,7 @@ export async function prepSystemPrompt(
     stableDataChunks: [...(snapshot.stableDataChunks ?? []), mcp],
     turnDataChunks: [
       ...(snapshot.turnDataChunks ?? []),
-      ...[chat, settledJobs, codebase, gitDiff, changes, openFiles, agentsMd],
-      ...[goal, handoff, repoMap, ...memories],
+      ...[chat, settledJobs, codebase, gitDiff, changes, openFiles, agentsMd, ...recalled],
     ],
     now: snapshot.now,
     limits,
