@@ -6,8 +6,8 @@ import { normalizeRemotePath } from '../../foundation/workspace/target.ts'
 import type { SshSession } from '../ssh/ssh-session-manager.ts'
 import { createHostDisk } from '../undo/host-disk.ts'
 import { createLocalDisk } from '../undo/local-disk.ts'
-import type { UndoFileEntry, UndoFiles } from '../undo/turn-undo.ts'
 import { type Found, survey, type UndoDisk } from '../undo/undo-disk.ts'
+import type { UndoFileEntry, UndoFiles } from '../undo/undo-entry.ts'
 import {
   type GitStatusEntry,
   type GitWorkingStatus,

@@ -1,5 +1,6 @@
 // How much file content one session's undo records may hold, and what is dropped first.
-import type { SessionUndoState, TurnUndoRecord, UndoBatch, UndoFiles } from './turn-undo.ts'
+import type { SessionUndoState, TurnUndoRecord, UndoBatch } from './turn-undo.ts'
+import type { UndoFiles } from './undo-entry.ts'
 
 /** Characters of the distinct contents of one session. */
 const UNDO_CONTENT_BUDGET_CHARS = 32 * 1024 * 1024

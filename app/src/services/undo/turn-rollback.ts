@@ -2,14 +2,8 @@
 
 import { trimmed } from '../../foundation/base/unknown-value.ts'
 import type { GitTurn, TurnEnd } from '../git/turn-end.ts'
-import type {
-  OverwrittenText,
-  SessionUndoState,
-  ToolWrite,
-  TurnUndoRecord,
-  UndoFileEntry,
-  UndoStrategy,
-} from './turn-undo.ts'
+import type { OverwrittenText, SessionUndoState, ToolWrite, TurnUndoRecord, UndoStrategy } from './turn-undo.ts'
+import type { UndoFileEntry } from './undo-entry.ts'
 
 /** One path to restore. */
 export interface UndoRestoreItem extends Pick<ToolWrite, 'afterCommand' | 'foundChanged'> {

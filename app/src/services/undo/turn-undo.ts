@@ -1,21 +1,20 @@
 // What each agent turn changed in its workspace, session by session, so that turns can be taken back.
-import { readFileSync, realpathSync, statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { dirname, posix, relative, resolve } from 'node:path'
+import { resolve } from 'node:path'
 import { textOf, trimmed } from '../../foundation/base/unknown-value.ts'
 import { AGENT_LIMITS_DEFAULTS } from '../../foundation/settings/agent-limits-schema.ts'
 import { LOCAL_PATH_PREFIX } from '../../foundation/workspace/host-local.ts'
-import { isInAgentCopy } from '../../foundation/workspace/own-folder.ts'
 import { isRemoteWorkspacePath, normalizeRemotePath, parseWorkspaceInput } from '../../foundation/workspace/target.ts'
-import { decodeWriteData, encodeExactly } from '../files/file-content.ts'
-import { WORKTREE_SNAPSHOT_MAX_BYTES } from '../git/git-target.ts'
+import { decodeWriteData } from '../files/file-content.ts'
 import { captureGitWorkingBaseline, type GitStart, type RemoteGitWorkingBaseline } from '../git/turn-baseline.ts'
 import type { TurnEnd } from '../git/turn-end.ts'
 import type { TrackedFiles } from '../git/turn-file-facts.ts'
 import { createLocalDisk } from './local-disk.ts'
+import { createOtherWriters } from './other-writers.ts'
 import { createTurnRollback } from './turn-rollback.ts'
 import type { AsideFolders } from './undo-capture.ts'
 import { contentId, type Found, survey, undoRelativeKey } from './undo-disk.ts'
+import { idOfEntry, isSameText, readEntryNow, type UndoFileEntry, type UndoFiles } from './undo-entry.ts'
 import { createTurnUndoStore } from './undo-store.ts'
 
 const MAX_BATCHES_PER_TURN = 32
@@ -23,23 +22,7 @@ const DEFAULT_MAX_STACK = AGENT_LIMITS_DEFAULTS.maxUndoSteps
 
 /** `git`: the workspace was a repository when the turn began, and git puts its files back. */
 export type UndoStrategy = 'git' | 'snapshot'
-type WorkspaceKind = 'local' | 'ssh'
-
-/** What one path held at one moment. Entries are never changed, so that records and checkpoints can share them. */
-export interface UndoFileEntry {
-  /** Null: the path did not exist, and restoring deletes it. */
-  before: string | null
-  encoding: 'utf8' | 'base64'
-  /** On the SSH host; when absent, as the turn's workspace. */
-  remote?: boolean
-  /** The permissions, where known. */
-  mode?: number
-  /** The content is lost, so the path is left as it is. */
-  contentDropped?: true
-}
-
-/** By undo key: relative to the workspace root, else the full path. Has no prototype, as a file may have any name. */
-export type UndoFiles = Record<string, UndoFileEntry>
+export type WorkspaceKind = 'local' | 'ssh'
 
 /** A state that the turn can go back to. */
 export interface UndoBatch {
@@ -208,10 +191,6 @@ const NO_CONTENTS = { batches: [], writes: [], overwritten: undefined, left: und
 export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOptions = {}) {
   const store = userDataPath ? createTurnUndoStore(userDataPath) : null
   const states = new Map<string, SessionUndoState>()
-  /** What the user has saved last in each file, by its full path on its kind of machine. */
-  const savedByUser = new Map<string, { kind: WorkspaceKind; path: string; id: string }>()
-  /** What rollbacks have taken out of files again, oldest first, and when it was in force. */
-  const takenBack: { place: string; id: string; before: UndoFileEntry; from: number; to: number }[] = []
 
   /** Null for an empty session id. */
   function stateOf(sessionId: unknown): SessionUndoState | null {
@@ -347,70 +326,6 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
   function beginToolBatch(ids: TurnIds) {
     const open = openRecord(ids)
     if (open) nextToolBatch(open.record)
-  }
-
-  /** A command of the agent may be at work meanwhile, to which the change would be put down. */
-  function noteUserWrite(path: string, remote: boolean, written: Buffer) {
-    const kind = remote ? 'ssh' : 'local'
-    savedByUser.set(`${kind}:${path}`, { kind, path, id: contentId(written) })
-  }
-
-  /** The same for files that the program has written at the user's word. */
-  function noteUserApply(root: string, paths: readonly string[]) {
-    for (const path of paths.map((name) => resolve(root, name))) {
-      const now = readEntryNow(path)
-      const id = now && idOfEntry(now)
-      if (id) savedByUser.set(`local:${path}`, { kind: 'local', path, id })
-    }
-  }
-
-  /** A command of a running turn may use git meanwhile, and the commit would pass for its own. */
-  function noteUserCommit(kind: WorkspaceKind, root: string) {
-    for (const sessionId of states.keys()) {
-      const record = runningRecord(sessionId)
-      if (record?.workspaceKind === kind && isOneCheckout(record, { workspaceKind: kind, workspaceRoot: root }))
-        record.hasForeignCommits = true
-    }
-  }
-
-  /** By path, what the user and the tools of other conversations wrote last, whatever folder they work in. */
-  function writesOfOthers(own: TurnUndoRecord): Map<string, string> {
-    const root = placeOf(own, '')
-    const records = [...states].flatMap(([id, state]) => (id === own.sessionId ? [] : [...state.records.values()]))
-    const found: { place: UndoPlace; path: string; id: string }[] = records.flatMap((place) =>
-      (place.writes ?? []).map(({ path, id }) => ({ place, path, id })),
-    )
-    for (const { kind, path, id } of savedByUser.values())
-      found.push({ place: { workspaceKind: kind, workspaceRoot: null }, path, id })
-    return new Map(
-      found
-        .filter(({ place }) => place.workspaceKind === own.workspaceKind)
-        .flatMap(({ place, path, id }) => {
-          const names = [undoRelativeKey(placeOf(place, path), root)]
-          if (place.workspaceRoot === own.workspaceRoot) names.push(path) // perhaps a link in the workspace
-          return names.map((name) => [name, id] as const)
-        }),
-    )
-  }
-
-  /** What a path goes back to. The text of an earlier turn elsewhere that was taken back since must not return. */
-  function entryBefore(record: TurnUndoRecord, path: string): UndoFileEntry | undefined {
-    let entry = record.files[path]
-    for (const { place, id, before, from, to } of takenBack) {
-      const wasInForce = from < record.createdAt && record.createdAt < to && place === placeKey(record, path)
-      if (wasInForce && entry && idOfEntry(entry) === id) entry = before
-    }
-    return entry
-  }
-
-  /** Once a turn's files are back, but for those that stay. */
-  function noteTakenBack({ sessionId, turnId }: TurnIds, staying: readonly string[]) {
-    const record = getRecord(sessionId, turnId)
-    for (const { path, id, afterCommand } of record?.writes ?? []) {
-      const before = entryBefore(record!, path)
-      if (before && !before.contentDropped && !afterCommand && !staying.includes(path))
-        takenBack.push({ place: placeKey(record!, path), id, before, from: record!.createdAt, to: Date.now() })
-    }
   }
 
   /** The turn that the session is in, as far as this process has run it. */
@@ -591,15 +506,12 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
     await store?.flush()
   }
 
+  const { entryBefore, ...otherWriters } = createOtherWriters({ sessions: states, getRecord, runningRecord })
+
   return {
     beginTurn,
     captureWrite,
     beginToolBatch,
-    noteUserWrite,
-    noteUserApply,
-    noteUserCommit,
-    writesOfOthers,
-    noteTakenBack,
     runningRecord,
     noteCommand,
     noteWriteOutside,
@@ -615,6 +527,7 @@ export function createTurnUndoService({ userDataPath, maxStack }: TurnUndoOption
     flush,
     getRecord,
     listRecords: (sessionId: unknown) => [...(stateOf(sessionId)?.records.values() ?? [])],
+    ...otherWriters,
     ...createTurnRollback({ currentState, saveNow, entryBefore }),
   }
 }
@@ -626,10 +539,6 @@ async function takeLocalBaseline(root: string | null) {
 }
 
 const countOf = (files: UndoFiles) => Object.keys(files).length
-
-/** Null for no file. */
-export const idOfEntry = ({ before, encoding }: UndoFileEntry) =>
-  before === null ? null : contentId(decodeWriteData(before, encoding))
 
 export const isOwnText = (write: ToolWrite | undefined, id: string | null) =>
   id !== null && (write?.id === id || Boolean(write?.past?.includes(id)))
@@ -676,9 +585,6 @@ function noteToolWrite(
   const past = afterCommand ? [] : [idOfEntry(atStart) ?? '']
   record.writes?.push({ path, id, past, inode, afterCommand, foundChanged })
 }
-
-const isSameText = (one: UndoFileEntry, other: UndoFileEntry) =>
-  one.before === other.before && one.encoding === other.encoding
 
 /** What a tool writes over is nowhere else: a rollback sets it aside. */
 function keepUnknownText(record: TurnUndoRecord, path: string, entry: UndoFileEntry) {
@@ -766,19 +672,6 @@ function markTouchedPaths(record: TurnUndoRecord, keys: readonly string[]) {
   record.touchedPaths = [...new Set([...(record.touchedPaths ?? []), ...keys.filter(Boolean)])]
 }
 
-/** Null for what a restore could not put back; such a path is left as it is. */
-function readEntryNow(path: string): UndoFileEntry | null {
-  try {
-    const info = statSync(path, { throwIfNoEntry: false })
-    if (!info) return { before: null, encoding: 'utf8' }
-    if (!info.isFile() || info.size > WORKTREE_SNAPSHOT_MAX_BYTES) return null
-    const { text, encoding } = encodeExactly(readFileSync(path))
-    return { before: text, encoding, mode: info.mode }
-  } catch {
-    return null
-  }
-}
-
 // ---- Paths and workspaces ----------------------------------------------------------------------------------------
 
 export function inferUndoWorkspaceKind({
@@ -788,29 +681,6 @@ export function inferUndoWorkspaceKind({
 }: Pick<TurnBegin, 'workspaceKind' | 'workspaceRoot' | 'runWorkspaceRoot'>): WorkspaceKind {
   return workspaceKind === 'ssh' || isRemoteWorkspacePath(trimmed(runWorkspaceRoot) || workspaceRoot) ? 'ssh' : 'local'
 }
-
-type UndoPlace = Pick<TurnUndoRecord, 'workspaceKind' | 'workspaceRoot'>
-
-/** The full path of an undo key. Conversations may reach one file from different folders, and through links. */
-function placeOf({ workspaceKind, workspaceRoot }: UndoPlace, key: string): string {
-  if (workspaceKind === 'ssh') return key.startsWith(LOCAL_PATH_PREFIX) ? key : posix.resolve(workspaceRoot ?? '/', key)
-  const path = resolve(workspaceRoot ?? '', key)
-  for (let at = path; ; at = dirname(at)) {
-    try {
-      return resolve(realpathSync(at), relative(at, path))
-    } catch {
-      if (at === dirname(at)) return path
-    }
-  }
-}
-
-/** One may be open as a whole in one conversation, and a folder of it in another. An agent's copy is a checkout of its own. */
-function isOneCheckout(...places: [UndoPlace, UndoPlace]) {
-  const [one, other] = places.map((place) => `${placeOf(place, '')}/`) as [string, string]
-  return isInAgentCopy(one) === isInAgentCopy(other) && (one.startsWith(other) || other.startsWith(one))
-}
-
-const placeKey = (record: UndoPlace, key: string) => `${record.workspaceKind}:${placeOf(record, key)}`
 
 export function normalizeUndoWorkspaceRoot(kind: WorkspaceKind, root: unknown): string | null {
   const text = trimmed(root)

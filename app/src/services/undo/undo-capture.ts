@@ -35,15 +35,7 @@ import {
   setTextsAside,
 } from './safe-restore.ts'
 import type { RestorePlan, UndoRestoreItem } from './turn-rollback.ts'
-import {
-  idOfEntry,
-  isOwnText,
-  type ToolWrite,
-  type TurnUndo,
-  type TurnUndoRecord,
-  type UndoFileEntry,
-  type UndoFiles,
-} from './turn-undo.ts'
+import { isOwnText, type ToolWrite, type TurnUndo, type TurnUndoRecord } from './turn-undo.ts'
 import {
   contentId,
   differInPermissions,
@@ -54,6 +46,7 @@ import {
   type UndoDisk,
   undoRelativeKey,
 } from './undo-disk.ts'
+import { idOfEntry, type UndoFileEntry, type UndoFiles } from './undo-entry.ts'
 import { asideFolderOf, trackedListOf } from './undo-store.ts'
 
 const CHECKPOINT_READS = 8

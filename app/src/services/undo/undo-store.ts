@@ -12,8 +12,9 @@ import { noteEncodingRead, noteStateKnown, statesKnownTo } from '../files/known-
 import { noteSeenInPart, pathsSeenInPart } from '../files/seen-parts.ts'
 import type { TurnEnd } from '../git/turn-end.ts'
 import { enforceContentBudget } from './content-budget.ts'
-import type { SessionUndoState, TurnUndoRecord, UndoBatch, UndoFileEntry, UndoFiles } from './turn-undo.ts'
+import type { SessionUndoState, TurnUndoRecord, UndoBatch } from './turn-undo.ts'
 import { OWNER_ONLY } from './undo-disk.ts'
+import type { UndoFileEntry, UndoFiles } from './undo-entry.ts'
 
 const BLOB_DIR_SUFFIX = '.blobs'
 const ASIDE_DIR_SUFFIX = '.aside'
