@@ -28,6 +28,8 @@ export interface Options {
 export interface Format {
   /** As Markdown, with whatever a reader of the printed page would miss: notes, comments, tracked changes. */
   read(input: Input, options: Options): Promise<string>
+  /** What the formulas of `--calc` come to over its tables. */
+  answer?(input: Input, options: Options): Promise<string>
   make(sources: Input[], options: Options): Promise<Uint8Array>
   /** A copy of the file, as the sources behind it say. All that they don't name stays as it is. */
   change?(file: Input, sources: Input[], options: Options): Promise<Uint8Array>

@@ -36,9 +36,9 @@ async function formatOf(path: string): Promise<Format> {
 }
 
 async function read(input: Input, options: Options): Promise<string> {
-  if (options.calc && !/\.(xlsx?|csv)$/i.test(input.path)) refuse(`--calc 只算表格，不算 ${input.path}`)
-  const { read } = await formatOf(input.path)
-  return read(input, options)
+  const { read, answer } = await formatOf(input.path)
+  if (!options.calc) return read(input, options)
+  return answer ? answer(input, options) : refuse(`--calc 只算表格，不算 ${input.path}`)
 }
 
 async function write(target: string, inputs: Input[], options: Options): Promise<string> {

@@ -1,13 +1,14 @@
 // Workbooks and other tables.
 import { type Format, refuse } from '../format.ts'
+import { answerFormulas } from './answer-formulas.ts'
 import { buildWorkbook } from './build-workbook.ts'
-import { calculate } from './calculate.ts'
 import { changeWorkbook } from './change-workbook.ts'
 import { readWorkbook } from './read-workbook.ts'
 import { readSheets } from './sheet-sources.ts'
 
 export const excel: Format = {
-  read: (input, options) => (options.calc ? calculate : readWorkbook)(input, options),
+  read: readWorkbook,
+  answer: answerFormulas,
   make: async (sources) => buildWorkbook((await Promise.all(sources.map(readSheets))).flat()),
   change: changeWorkbook,
 }
@@ -15,5 +16,6 @@ export const excel: Format = {
 /** What others still send, and nobody should get from us. */
 export const tables: Format = {
   read: excel.read,
+  answer: excel.answer,
   make: () => refuse('表格只写成 .xlsx：把新文件的扩展名改成它'),
 }

@@ -27,9 +27,10 @@ const KINDS: Record<string, number> = { number: NUMBER, string: TEXT, boolean: B
 export const wrapped = (value: Plain): Value => ({ kind: KINDS[typeof value] ?? BLANK, value })
 export const failure = (code: string): Value => ({ kind: ERROR, code })
 
-export function isNumber({ kind, passOver }: Value): boolean {
+const isNumber = ({ kind }: Value) => kind === NUMBER
+
+export function reportText({ kind, passOver }: Value) {
   if (kind === TEXT) passOver?.()
-  return kind === NUMBER
 }
 
 const rowsIn = (value: Value): Value[][] => value.rows ?? [[value]]
@@ -82,7 +83,11 @@ export function testOf({ value }: Value): (cell: Value) => boolean {
   const [, operator = '', operand = ''] = /^(<=|>=|<>|<|>|=)?(.*)$/s.exec(String(value ?? 0))!
   const number = numberMeant(operand)
   const compare = COMPARISONS[operator]
-  if (compare) return (cell) => isNumber(cell) && compare(cell.value as number, number)
+  if (compare)
+    return (cell) => {
+      reportText(cell)
+      return isNumber(cell) && compare(cell.value as number, number)
+    }
   const words = new RegExp(`^${patternOf(operand)}$`, 'is')
   const isEqual = (cell: Value) =>
     cell.text !== undefined
@@ -104,6 +109,7 @@ const SUMMARIES: Record<string, (numbers: number[]) => number> = {
 }
 
 function summaryOf(name: string, cells: Value[]): Value {
+  cells.forEach(reportText)
   const counted = cells.filter(isNumber)
   const result = SUMMARIES[name]!(counted.map(({ value }) => value as number))
   return (
@@ -188,7 +194,7 @@ const INVOKES: [string, Invoke][] = [
     ([range]) => ({ ...range!, rows: [range!.rows![0]!.map((_, at) => wrapped(range!.originCol! + at))], height: 1 }),
   ],
   // A text in a single cell is passed over like one in a range, but a condition counts.
-  ['COUNT', (args) => wrapped(args.flatMap(cellsIn).filter(({ kind }) => kind === NUMBER).length)],
+  ['COUNT', (args) => wrapped(args.flatMap(cellsIn).filter(isNumber).length)],
   ...Object.keys(SUMMARIES).map((name): [string, Invoke] => [
     name,
     (args) => {

@@ -11,8 +11,8 @@ import {
   FUNCTIONS,
   failure,
   forEachCell,
-  isNumber,
   ownFunction,
+  reportText,
   testOf,
   type Value,
   wrapped,
@@ -108,7 +108,7 @@ function answer(formula: string, book: WorkBook, ownSheet: string): string {
     [
       'SUMPRODUCT',
       (args) => {
-        args.flatMap(cellsIn).forEach(isNumber) // the engine takes a text for 0
+        args.flatMap(cellsIn).forEach(reportText) // the engine takes a text for 0
         return ownFunction('SUMPRODUCT')(args)
       },
     ],
@@ -125,7 +125,7 @@ function answer(formula: string, book: WorkBook, ownSheet: string): string {
   ].join('\n  ')
 }
 
-export async function calculate(input: Input, { calc = [], sheet }: Options): Promise<string> {
+export async function answerFormulas(input: Input, { calc = [], sheet }: Options): Promise<string> {
   const { book } = await openTables(input)
   Object.values(book.Sheets).forEach(repeatMerged)
   const sheets = sheet ? [sheet.replace(/!\d+:\d+$/, '')] : book.SheetNames
