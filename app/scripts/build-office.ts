@@ -16,18 +16,36 @@ const engineFunctions = fileURLToPath(
 
 /**
  * The engine takes no text for a time, a date or an amount, and 0.1+0.2 for more than 0.3: Excel compares 15 digits. To
- * whoever asks about a table, a cell is the text that it shows: LEFT(A2,7) of a date is its month.
+ * whoever asks about a table, a cell is the text that it shows: LEFT(A2,7) of a date is its month, a lookup finds `3503`
+ * also where that is a number, and `8*5` is no pattern where a cell shows it. No text is more than a number.
  */
 const valuesAsInExcel: Plugin = {
   name: 'values-as-in-excel',
   setup({ onLoad }) {
-    const reader = JSON.stringify(path.join(APP_ROOT, 'src/services/office/excel/cell-text.ts'))
+    const sourceOf = (name: string) => JSON.stringify(path.join(APP_ROOT, 'src/services/office/excel', name))
     onLoad({ filter: /formula[\\/]runtime[\\/]values\.js$/ }, ({ path: file }) => ({
-      contents: `import { readCellText } from ${reader}
+      contents: `import { readCellText } from ${sourceOf('cell-text.ts')}
         ${readFileSync(file, 'utf8')
           .replace('raw.trim()', 'String(readCellText(raw).value).trim()')
           .replace('function toStringRV(v) {', '$& if (v.text) return v.text;')
+          .replace(
+            'function scalarEquals(a, b) {',
+            `$& if (a.text && a.kind === 1 && b.kind === 2) return a.text === b.value || a.value === Number(b.value);`,
+          )
           .replace('a.value - b.value', 'a.value.toPrecision(15) - b.value.toPrecision(15)')}`,
+    }))
+    onLoad({ filter: /formula[\\/]functions[\\/]lookup\.js$/ }, ({ path: file }) => ({
+      contents: readFileSync(file, 'utf8').replaceAll(
+        'hasUnescapedWildcard(lookupStr)',
+        '$& && !args[1].rows.flat().some(({ text }) => text === lookupStr)',
+      ),
+    }))
+    onLoad({ filter: /formula[\\/]runtime[\\/]evaluator\.js$/ }, ({ path: file }) => ({
+      contents: `import { haveOrder } from ${sourceOf('functions.ts')}
+        ${readFileSync(file, 'utf8').replace(
+          'function compareScalars(left, right, op) {',
+          "$& if (op !== '=' && op !== '<>' && !haveOrder(left, right)) return false;",
+        )}`,
     }))
   },
 }

@@ -188,6 +188,25 @@ test.for([
   expect(office('--input', 'a.csv', '--calc', formula)).toContain(answer)
 })
 
+const deliveries = `件号,约定,交货,数量
+18*5,2026-03-01,2026-03-05,10
+8*25,2026-03-01,2 Mar 2026,20
+8*5,2026-03-07,2026-03-05,30
+3503,2026-03-01,,40`
+
+test.for([
+  ['=SUMPRODUCT((C2:C5>B2:B5)*1)', '→ 1\n  不是数，没有算：C3 2 Mar 2026'],
+  ["=SUMPRODUCT((C2:C5<'2026-03-06')*1)", '→ 2\n  不是数，没有算：C3 2 Mar 2026'],
+  ["=SUMIFS(D2:D5,B2:B5,'>=2026-03')", '→ 0\n  不是数，没有算：>=2026-03'],
+  ["=SUMPRODUCT((TEXT(B2:B5,'yyyy-mm')>='2026-03')*1)", '→ 4'],
+  ["=VLOOKUP('8*5',A2:D5,4,0)+SUMIFS(D2:D5,A2:A5,'8*5')", '→ 60'],
+  ["=VLOOKUP('*25',A2:D5,4,0)+SUMIFS(D2:D5,A2:A5,'*5')", '→ 80'],
+  ["=XLOOKUP('3503',A2:A5,D2:D5)+COUNTIF(C2:C5,'*')", '→ 43'],
+] as const)('%s is calculated over what deliveries and parts are called', ([formula, answer]) => {
+  const { office } = startOffice({ 'a.csv': deliveries })
+  expect(office('--input', 'a.csv', '--calc', formula)).toBe(`${formula} ${answer}`)
+})
+
 test('a merged label belongs to all of its rows and a merged amount counts once, in each sheet or the one that is named', () => {
   const rows = [
     ['华东', 10],
@@ -302,6 +321,26 @@ test('a change touches its cells and what is calculated from them', () => {
     'xl/worksheets/sheet1.xml',
   ])
   expect(after.has('xl/calcChain.xml')).toBe(false)
+})
+
+test('a column of dates takes no text that means one, and conditions find those that it has', () => {
+  const rows = [['2026-01-06', 1], ["'2026.1.5", 2], [], [null, '=SUMIF(A2:A4,"2026.1.5",B2:B4)+COUNTIF(A2:A4,"*")']]
+  const { office, folder } = startOffice({
+    'a.json': JSON.stringify({ columns: [{ header: '日期', format: 'mm/dd/yy' }, '数'], rows }),
+  })
+  office('a.xlsx', '--input', 'a.json')
+  expect(office('--input', 'a.xlsx')).toContain('| 5 |  | 3 |')
+  for (const [entry, answer] of [
+    ['04/10/24', '日期写成 "2026-05-01"'],
+    ['2026年5月', '日期写成'],
+    ['Apr-24', '日期写成'],
+    ['A-004', '已写入'],
+    ['4月小计', '已写入'],
+    ["'04/10/24", '已写入'],
+  ] as const) {
+    writeFileSync(join(folder, 'b.json'), JSON.stringify({ A2: entry }))
+    expect(office('b.xlsx', '--input', 'a.xlsx', '--input', 'b.json', '--overwrite')).toContain(answer)
+  }
 })
 
 test('digits in quotes stay text among phones that are text in a number format, and count in a sum', () => {

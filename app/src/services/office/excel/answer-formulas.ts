@@ -47,7 +47,7 @@ function openCells({ Sheets, SheetNames }: WorkBook, passedOver: Set<string>) {
       ...wrapped(isCounted ? value : null),
       text,
       format,
-      passOver: () => passedOver.add(`${place} ${oneLine(text)}`),
+      passOver: (criterion) => passedOver.add(criterion ?? `${place} ${oneLine(text)}`),
     }
   }
 
@@ -81,8 +81,8 @@ const COMPARISON = /(?<=[(,]\s*)(CELLSOF\(\d+\))\s*([<>=]+)\s*("[^"]*"|-?[\d.]+)
 /** The last digits are what the computer has rounded off on the way, but cents always count. */
 const DIGITS = { maximumSignificantDigits: 12, maximumFractionDigits: 2, roundingPriority: 'morePrecision' } as const
 
-function show({ value, text, format = '' }: Value): string {
-  if (text !== undefined || typeof value !== 'number') return text ?? textOf(value)
+function show({ value, code, text, format = '' }: Value): string {
+  if (text !== undefined || typeof value !== 'number') return text ?? textOf(value ?? code)
   return SSF.is_date(format)
     ? displayNumber(value, format.replace(/^h+/, '[h]'))
     : (Number(value.toFixed(6)) + 0).toLocaleString('en-US', DIGITS)
@@ -104,7 +104,13 @@ function answer(formula: string, book: WorkBook, ownSheet: string): string {
   let result = failure('#NAME?')
   const functions = described([
     ['CELLSOF', ([at]) => ranges[Number(at!.value)]!],
-    ['COMPARED', ([cells, criterion]) => forEachCell([cells!], ([cell]) => wrapped(testOf(criterion!)(cell!)))],
+    [
+      'COMPARED',
+      ([range, criterion]) => {
+        const test = testOf(criterion!, cellsIn(range!))
+        return forEachCell([range!], ([cell]) => wrapped(test(cell!)))
+      },
+    ],
     [
       'SUMPRODUCT',
       (args) => {
@@ -128,13 +134,14 @@ function answer(formula: string, book: WorkBook, ownSheet: string): string {
 export async function answerFormulas(input: Input, { calc = [], sheet }: Options): Promise<string> {
   const { book } = await openTables(input)
   Object.values(book.Sheets).forEach(repeatMerged)
-  const sheets = sheet ? [sheet.replace(/!\d+:\d+$/, '')] : book.SheetNames
+  const filled = book.SheetNames.filter((name) => book.Sheets[name]!['!data']?.length)
+  const sheets = sheet ? [sheet.replace(/!\d+:\d+$/, '')] : filled
   const answers = calc.flatMap((written) => {
     const formula = written.trim().replace(/^=/, '')
     const isOfEach = [...withDoubleQuotes(formula).matchAll(REFERENCES)].some(([, sheet, range]) => range && !sheet)
     return isOfEach && sheets.length > 1
       ? sheets.map((own) => `${own}：${answer(formula, book, own)}`)
-      : answer(formula, book, sheets[0]!)
+      : answer(formula, book, sheets[0] ?? book.SheetNames[0]!)
   })
   return answers.join('\n')
 }

@@ -2,6 +2,7 @@
 // dates of a criterion for words, and a dash between the numbers for a mistake.
 // @ts-expect-error: the package has no such entrance; the build opens it.
 import { lookupFunction } from '@cj-tech-master/excelts/functions'
+import { SSF } from '@e965/xlsx'
 import { showNumber } from './cell-text.ts'
 
 type Plain = string | number | boolean | null
@@ -16,10 +17,10 @@ export interface Value {
   width?: number
   originRow?: number
   originCol?: number
-  /** Of a cell that somebody asks about: what it shows, and who is to hear that it is no number. */
+  /** Of a cell that somebody asks about: what it shows, and who is to hear that it, or a criterion for it, is no number. */
   text?: string
   format?: string
-  passOver?: () => void
+  passOver?: (criterion?: string) => void
 }
 
 const [BLANK, NUMBER, TEXT, BOOLEAN, ERROR] = [0, 1, 2, 3, 4]
@@ -31,6 +32,14 @@ const isNumber = ({ kind }: Value) => kind === NUMBER
 
 export function reportText({ kind, passOver }: Value) {
   if (kind === TEXT) passOver?.()
+}
+
+/** Whether `<` and `>` say anything of them. To Excel, any text is more than any number: who asks about one hears of it. */
+export function haveOrder(...values: Value[]): boolean {
+  const isCalculated = ({ kind, passOver }: Value) => kind === TEXT && !passOver // TEXT(A2,"yyyy-mm")>="2026-03"
+  if (values.some(isCalculated)) return true
+  values.forEach(reportText)
+  return values.every(({ kind }) => kind !== TEXT)
 }
 
 const rowsIn = (value: Value): Value[][] => value.rows ?? [[value]]
@@ -78,23 +87,26 @@ const patternOf = (text: string) =>
     wildcard ? `.${wildcard === '*' ? '*' : ''}` : `\\${literal ?? sign}`,
   )
 
-/** Such as `>=2026-02-01`, `*公司`, `007` or `<>`. */
-export function testOf({ value }: Value): (cell: Value) => boolean {
-  const [, operator = '', operand = ''] = /^(<=|>=|<>|<|>|=)?(.*)$/s.exec(String(value ?? 0))!
+/** Such as `>=2026-02-01`, `*公司`, `007` or `<>`. Where one of the cells shows `8*5`, it is no pattern. */
+export function testOf({ value }: Value, cells: Value[]): (cell: Value) => boolean {
+  const criterion = String(value ?? 0)
+  const [, operator = '', operand = ''] = /^(<=|>=|<>|<|>|=)?(.*)$/s.exec(criterion)!
   const number = numberMeant(operand)
   const compare = COMPARISONS[operator]
   if (compare)
     return (cell) => {
-      reportText(cell)
+      if (Number.isNaN(number)) cell.passOver?.(criterion)
+      else reportText(cell)
       return isNumber(cell) && compare(cell.value as number, number)
     }
-  const words = new RegExp(`^${patternOf(operand)}$`, 'is')
-  const isEqual = (cell: Value) =>
-    cell.text !== undefined
-      ? words.test(cell.text) || cell.value === number
-      : Number.isNaN(number)
-        ? cell.kind !== NUMBER && words.test(String(cell.value ?? ''))
-        : (cell.kind === NUMBER || cell.kind === TEXT) && numberIn(cell.value) === number
+  const isShown = /[*?]/.test(operand) && cells.some(({ text }) => text === operand)
+  const words = new RegExp(`^${isShown ? RegExp.escape(operand) : patternOf(operand)}$`, 'is')
+  const isEqual = ({ kind, value, code, text }: Value) => {
+    if (text !== undefined) return words.test(text) || value === number
+    if (kind === BLANK) return !operand
+    if (kind === NUMBER) return numberIn(value) === number
+    return words.test(String(value ?? code)) || (kind === TEXT && numberIn(value) === number)
+  }
   return operator === '<>' ? (cell) => !isEqual(cell) : isEqual
 }
 
@@ -111,10 +123,11 @@ const SUMMARIES: Record<string, (numbers: number[]) => number> = {
 function summaryOf(name: string, cells: Value[]): Value {
   cells.forEach(reportText)
   const counted = cells.filter(isNumber)
+  const model = counted.find(({ format = '' }) => !SSF.is_date(format)) ?? counted[0] // a heading may be a date
   const result = SUMMARIES[name]!(counted.map(({ value }) => value as number))
   return (
     cells.find(({ kind }) => kind === ERROR) ??
-    (Number.isNaN(result) ? failure('#DIV/0!') : { ...wrapped(result), format: counted[0]?.format })
+    (Number.isNaN(result) ? failure('#DIV/0!') : { ...wrapped(result), format: model?.format })
   )
 }
 
@@ -133,7 +146,7 @@ function summarize(name: string, target: Value, conditions: Value[]): Value {
     (criteria) => {
       const error = criteria.find(({ kind }) => kind === ERROR)
       if (error) return error
-      const tests = criteria.map(testOf)
+      const tests = criteria.map((criterion, at) => testOf(criterion, ranges[at]!))
       const found = cells.filter((_, at) => tests.every((test, index) => test(ranges[index]![at]!)))
       return name === 'COUNT' ? wrapped(found.length) : summaryOf(name, found)
     },
