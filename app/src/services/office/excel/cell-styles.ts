@@ -44,6 +44,8 @@ export function openStyles(parts: Parts, name: string | undefined) {
   return {
     isText: (style: string) => formatOf(style) === TEXT || codes.get(formatOf(style)) === FORMATS.text,
 
+    isDate: (style: string) => isDate(formatOf(style)),
+
     isNumber: (style: string) => isNumberFormat(codeOf(formatOf(style))),
 
     /** The same style, unless it would show the value as something else: a date as 46027. */

@@ -64,7 +64,8 @@ function changeSheet(xml: string, sheet: string, changes: Change[], styles: Cell
     const known = models.find(({ style, content }) => content && styles.isNumber(style))
     const isNumber = styles.isNumber(look) && !/\st="(s|inlineStr)"/.test(known?.attributes ?? '') // a phone may be a text there
     const entered = isNumber || isSummed(utils.encode_col(column), row + 1) ? amountIn(given) : given
-    const { value, formula, format = '' } = readEntry(entered, styles.isText(look), `${sheet}!${address}`)
+    const place = `${sheet}!${address}`
+    const { value, formula, format = '' } = readEntry(entered, styles.isText(look), place, styles.isDate(look))
     const style = styles.withFormat(look, format)
     const stored = typeof value === 'number' && value >= 1 && SSF.is_date(format) ? value - firstDay : value
     const content = formula && `<${prefix}f>${xmlEncode(formula)}</${prefix}f>`

@@ -2,6 +2,7 @@
 import { refuse } from '../format.ts'
 import { FORMATS, readCellText } from './cell-text.ts'
 import { storedFormula } from './formula.ts'
+import { ownFunction, wrapped } from './functions.ts'
 
 /** A text that begins with `=` is a formula, and one that begins with `'` is the text behind it, as in every workbook. */
 export type Cell = string | number | boolean | null
@@ -38,7 +39,12 @@ export interface Entry {
 
 const DATE_FORMULA = /^=(DATE|TODAY|EDATE|EOMONTH|WORKDAY|WORKDAY\.INTL)\(/i
 
-export function readEntry(cell: Cell, isText: boolean, place: string): Entry {
+/** Such as `04/10/24`, `2026年5月` or `Apr-24`, which say no day for sure. */
+const isDateMeant = (text: string) =>
+  /^\d+([-/.年月]\d+){0,2}[月日]?( [\d:]+)?$/.test(text) ||
+  [text, `1-${text}`].some((date) => ownFunction('DATEVALUE')([wrapped(date)]).value)
+
+export function readEntry(cell: Cell, isText: boolean, place: string, isDate = false): Entry {
   if (cell === '') return { value: null } // a text in the way of sums
   if (typeof cell !== 'string') return { value: isText && cell !== null ? String(cell) : cell }
   if (cell.startsWith("'")) return { value: cell.slice(1) }
@@ -48,5 +54,8 @@ export function readEntry(cell: Cell, isText: boolean, place: string): Entry {
       formula: storedFormula(cell, place),
       format: DATE_FORMULA.test(cell) ? FORMATS.date : undefined,
     }
-  return isText ? { value: cell } : readCellText(cell)
+  const entry = isText ? { value: cell } : readCellText(cell)
+  if (isDate && typeof entry.value === 'string' && isDateMeant(entry.value.trim()))
+    refuse(`${place} 是日期，「${entry.value}」写进去只是文字：日期写成 "2026-05-01"；要文字就在前面加一个 '`)
+  return entry
 }
