@@ -40,6 +40,9 @@ const valuesAsInExcel: Plugin = {
         '$& && !args[1].rows.flat().some(({ text }) => text === lookupStr)',
       ),
     }))
+    onLoad({ filter: /formula[\\/]syntax[\\/]tokenizer\.js$/ }, ({ path: file }) => ({
+      contents: readFileSync(file, 'utf8').replace('value: result.trim()', 'value: result'), // headings may be mere blanks
+    }))
     onLoad({ filter: /formula[\\/]runtime[\\/]evaluator\.js$/ }, ({ path: file }) => ({
       contents: `import { haveOrder } from ${sourceOf('functions.ts')}
         ${readFileSync(file, 'utf8').replace(
