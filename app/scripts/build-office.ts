@@ -14,42 +14,50 @@ const engineFunctions = fileURLToPath(
   new URL('runtime/function-registry.js', import.meta.resolve('@cj-tech-master/excelts/formula')),
 )
 
-/**
- * The engine takes no text for a time, a date or an amount, and 0.1+0.2 for more than 0.3: Excel compares 15 digits. To
- * whoever asks about a table, a cell is the text that it shows: LEFT(A2,7) of a date is its month, a lookup finds `3503`
- * also where that is a number, and `8*5` is no pattern where a cell shows it. No text is more than a number.
- */
-const valuesAsInExcel: Plugin = {
-  name: 'values-as-in-excel',
+const sourceOf = (name: string) => JSON.stringify(path.join(APP_ROOT, 'src/services/office/excel', name))
+
+/** What the engine is to do otherwise, in which of its files: a text there, and what replaces it. */
+const ENGINE_CHANGES: Record<string, [text: string, replacement: string][]> = {
+  // It takes no text for a time, a date or an amount, and 0.1+0.2 for more than 0.3: Excel has 15 digits. To whoever asks
+  // about a table, a cell is the text that it shows: LEFT(A2,7) of a date is its month, and `3503` is found as a number.
+  'runtime/values.js': [
+    ['export var RVKind;', `import { readCellText } from ${sourceOf('cell-text.ts')};\n$&`],
+    ['raw.trim()', 'String(readCellText(raw).value).trim()'],
+    ['function toStringRV(v) {', '$& if (v.text) return v.text;'],
+    [
+      'function scalarEquals(a, b) {',
+      '$& if (a.text && a.kind === 1 && b.kind === 2) return a.text === b.value || a.value === Number(b.value);',
+    ],
+    ['a.value - b.value', 'a.value.toPrecision(15) - b.value.toPrecision(15)'],
+  ],
+  'runtime/evaluator.js': [
+    [
+      'function compareScalars(left, right, op) {',
+      `import { haveOrder } from ${sourceOf('functions.ts')};
+      $& if (op !== '=' && op !== '<>' && !haveOrder(left, right)) return false;`,
+    ],
+  ],
+  // Where a cell shows `8*5`, that is no pattern.
+  'functions/lookup.js': [
+    ['hasUnescapedWildcard(lookupStr)', '$& && !args[1].rows.flat().some(({ text }) => text === lookupStr)'],
+  ],
+  // Headings of a table may differ by their blanks alone.
+  'syntax/tokenizer.js': [['value: result.trim()', 'value: result']],
+}
+
+const engineAsExcel: Plugin = {
+  name: 'engine-as-excel',
   setup({ onLoad }) {
-    const sourceOf = (name: string) => JSON.stringify(path.join(APP_ROOT, 'src/services/office/excel', name))
-    onLoad({ filter: /formula[\\/]runtime[\\/]values\.js$/ }, ({ path: file }) => ({
-      contents: `import { readCellText } from ${sourceOf('cell-text.ts')}
-        ${readFileSync(file, 'utf8')
-          .replace('raw.trim()', 'String(readCellText(raw).value).trim()')
-          .replace('function toStringRV(v) {', '$& if (v.text) return v.text;')
-          .replace(
-            'function scalarEquals(a, b) {',
-            `$& if (a.text && a.kind === 1 && b.kind === 2) return a.text === b.value || a.value === Number(b.value);`,
-          )
-          .replace('a.value - b.value', 'a.value.toPrecision(15) - b.value.toPrecision(15)')}`,
-    }))
-    onLoad({ filter: /formula[\\/]functions[\\/]lookup\.js$/ }, ({ path: file }) => ({
-      contents: readFileSync(file, 'utf8').replaceAll(
-        'hasUnescapedWildcard(lookupStr)',
-        '$& && !args[1].rows.flat().some(({ text }) => text === lookupStr)',
-      ),
-    }))
-    onLoad({ filter: /formula[\\/]syntax[\\/]tokenizer\.js$/ }, ({ path: file }) => ({
-      contents: readFileSync(file, 'utf8').replace('value: result.trim()', 'value: result'), // headings may be mere blanks
-    }))
-    onLoad({ filter: /formula[\\/]runtime[\\/]evaluator\.js$/ }, ({ path: file }) => ({
-      contents: `import { haveOrder } from ${sourceOf('functions.ts')}
-        ${readFileSync(file, 'utf8').replace(
-          'function compareScalars(left, right, op) {',
-          "$& if (op !== '=' && op !== '<>' && !haveOrder(left, right)) return false;",
-        )}`,
-    }))
+    for (const [file, changes] of Object.entries(ENGINE_CHANGES))
+      onLoad({ filter: new RegExp(`formula/${file}$`.replaceAll('/', String.raw`[\\/]`)) }, ({ path }) => ({
+        contents: changes.reduce(
+          (source, [text, replacement]) => {
+            if (!source.includes(text)) throw new Error(`${path} no longer has: ${text}`)
+            return source.replaceAll(text, replacement)
+          },
+          readFileSync(path, 'utf8'),
+        ),
+      }))
   },
 }
 
@@ -71,7 +79,7 @@ export async function buildOffice() {
     format: 'esm',
     platform: 'node',
     alias: { '@cj-tech-master/excelts/functions': engineFunctions },
-    plugins: [valuesAsInExcel],
+    plugins: [engineAsExcel],
     external: ['sharp', 'playwright-core'], // the program itself has them
     banner: { js: "const require = process.getBuiltinModule('node:module').createRequire(import.meta.url)" },
     minify: true,
