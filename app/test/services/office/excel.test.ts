@@ -202,6 +202,7 @@ test.for([
   ["=VLOOKUP('8*5',A2:D5,4,0)+SUMIFS(D2:D5,A2:A5,'8*5')", '→ 60'],
   ["=VLOOKUP('*25',A2:D5,4,0)+SUMIFS(D2:D5,A2:A5,'*5')", '→ 80'],
   ["=XLOOKUP('3503',A2:A5,D2:D5)+COUNTIF(C2:C5,'*')", '→ 43'],
+  ['=MIN(B2:D5)', '→ 10\n  不是数，没有算：C3 2 Mar 2026'],
 ] as const)('%s is calculated over what deliveries and parts are called', ([formula, answer]) => {
   const { office } = startOffice({ 'a.csv': deliveries })
   expect(office('--input', 'a.csv', '--calc', formula)).toBe(`${formula} ${answer}`)

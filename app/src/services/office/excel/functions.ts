@@ -105,7 +105,8 @@ export function testOf({ value }: Value, cells: Value[]): (cell: Value) => boole
     if (text !== undefined) return words.test(text) || value === number
     if (kind === BLANK) return !operand
     if (kind === NUMBER) return numberIn(value) === number
-    return words.test(String(value ?? code)) || (kind === TEXT && numberIn(value) === number)
+    if (kind !== TEXT) return String(value ?? code).toUpperCase() === operand.toUpperCase()
+    return ((operand || !operator) && words.test(String(value))) || numberIn(value) === number // `=` means empty cells
   }
   return operator === '<>' ? (cell) => !isEqual(cell) : isEqual
 }
@@ -123,8 +124,9 @@ const SUMMARIES: Record<string, (numbers: number[]) => number> = {
 function summaryOf(name: string, cells: Value[]): Value {
   cells.forEach(reportText)
   const counted = cells.filter(isNumber)
-  const model = counted.find(({ format = '' }) => !SSF.is_date(format)) ?? counted[0] // a heading may be a date
   const result = SUMMARIES[name]!(counted.map(({ value }) => value as number))
+  const isAmount = ({ format = '' }: Value) => !SSF.is_date(format) // a heading may be a date
+  const model = counted.find(({ value }) => value === result) ?? counted.find(isAmount) ?? counted[0]
   return (
     cells.find(({ kind }) => kind === ERROR) ??
     (Number.isNaN(result) ? failure('#DIV/0!') : { ...wrapped(result), format: model?.format })
