@@ -237,6 +237,9 @@ export const linesOf = ({ glyphs }: Page): Line[] =>
 /** What begins a paragraph of its own, however full the line before it is. */
 const BEGINNING = /^(第[\d一二三四五六七八九十百零]+[条章节款]|[（(]?[\d一二三四五六七八九十]{1,3}[)）.．、]|[•·●▪-]\s)/
 
+/** Across the end of a line: no blank stands beside a Chinese character, behind a hyphen or within an address. */
+const ONE_WORD = new RegExp(`${CHINESE.source}\n|\n${CHINESE.source}|\\S[-‐/@]\n`, 'u')
+
 const WIDEST_INDENT = 8
 const indentOf = ({ text }: Line) => text.search(/\S/)
 
@@ -249,8 +252,8 @@ export function textOfLines(lines: Line[]): string {
     const shift = indentOf(line) - indentOf(before)
     const isBelow = Math.abs(shift) < WIDEST_INDENT && (shift < 2 || BEGINNING.test(before.text.trimStart()))
     if (before.room >= line.firstWord || !isBelow || BEGINNING.test(next)) return `${text}\n${line.text}`
-    const isBetweenWords = /[\w,.;:!?)]$/.test(text) && /^[\w(]/.test(next)
-    return text + (isBetweenWords ? ' ' : '') + next
+    const isOneWord = ONE_WORD.test(`${text.slice(-2)}\n${next}`)
+    return text + (isOneWord ? '' : ' ') + next
   }, '')
 }
 
