@@ -138,6 +138,22 @@ test('the values of a form stand beside their labels, drawn or only stored, and 
   expect(news.join('')).not.toMatch(/\S {2,}\S/)
 })
 
+test('below a contract in two languages, whoever signs it keeps a title', () => {
+  const inTwo = (left: string, right: string) => `<section><div>${left}</div><div>${right}</div></section>`
+  const { office } = startOffice({
+    'a.html': `<meta charset="utf-8">
+      <style>section { display: flex; gap: 40px; font-size: 11px } div { width: 290px } footer { margin: 60px 340px }</style>
+      ${inTwo('Исполнитель обязуется оказать услуги. '.repeat(9), 'The contractor undertakes to render services. '.repeat(9))}
+      ${inTwo('Seller: Northern Timber Trading', 'Buyer: Harbour Furniture Works')}
+      ${inTwo('Title: Director of all the mills', 'Title: Head of all purchasing')}
+      <footer>7</footer>`,
+  })
+  office('a.pdf', '--input', 'a.html')
+  const text = office('--input', 'a.pdf')
+  expect(text).toContain('Исполнитель обязуется оказать услуги. '.repeat(9).trim())
+  expect(text).toMatch(/\nSeller: .+ {2,}Buyer: .+\nTitle: Director .+ {2,}Title: Head .+\n +7$/)
+})
+
 test('each sum of a statement stands in its row and under its heading', () => {
   const rows = [
     ['Date', 'For', 'In', 'Out'],

@@ -26,6 +26,8 @@ const HYPHEN = '\x02'
 /** They lead to the number of a page, as in a table of contents. */
 const DOTS = /([.·…] ?){4}/
 
+const PAGE_NUMBER = /^[\d\s/第页共—-]+$/
+
 /** Characters that follow each other on one line, without a gap. */
 interface Piece {
   text: string
@@ -120,13 +122,14 @@ const textIn = (written: Piece[]) =>
 function gapsIn(rows: Row[]) {
   const lines = textIn(rows.flat().toSorted((a, b) => a.order - b.order))
   const places = new Set(lines.flatMap(([line, next]) => [Math.ceil(line.right), Math.floor(next.left)]))
+  const foot = rows.at(-1)?.every(({ text }) => PAGE_NUMBER.test(text)) ? 1 : 0 // it stands beside neither side
   const gaps = [...places].flatMap((place) => {
     const isLeft = ({ left }: Piece) => left < place
     const crossed = rows.flatMap((row, at) => (row.some((piece) => isLeft(piece) && place < piece.right) ? at : []))
     // Above or below columns, a table may have a gap at the same place: its rows were written from one side to the other.
     const isOfTable = (row: Row) =>
       row.some((piece, at) => at && isLeft(row[at - 1]!) && !isLeft(piece) && piece.order === row[at - 1]!.order + 1)
-    return [...crossed, rows.length].map((end, at) => {
+    return [...crossed, rows.length - foot].map((end, at) => {
       const start = at ? crossed[at - 1]! + 1 : 0
       const between = rows.slice(start, end)
       const from =
@@ -200,7 +203,7 @@ function read(pieces: Piece[], letter: number): Line[] {
     const step = stepTo(rows[at + 1], row) / usualStep
     // The page's foot stands apart, and a sentence may go on behind it.
     const isLast = rows[at + 2] && step > PARAGRAPH_STEP && step < WIDEST_STEP
-    const isText = !isTable && !isLast && right - left > SHORTEST_LINE * size && !DOTS.test(text)
+    const isText = !isTable && !isLast && page.length > 1 && right - left > SHORTEST_LINE * size && !DOTS.test(text)
     return {
       text: lineOf(row, edge, letter),
       room: isText ? end - right : Infinity,
@@ -256,8 +259,6 @@ export function textOfLines(lines: Line[]): string {
     return text + (isOneWord ? '' : ' ') + next
   }, '')
 }
-
-const PAGE_NUMBER = /^[\d\s/第页共—-]+$/
 
 /** Without what stands at the top or the foot of several pages. */
 export function withoutMargins(pages: Line[][]): Line[] {
