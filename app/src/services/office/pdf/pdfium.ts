@@ -20,8 +20,9 @@ export interface Page {
 }
 
 const LOCKED = 4
+const LINK = 2
 /** Links, the windows of notes, and form fields, whose values are drawn on the page. */
-const NO_NOTES = [2, 16, 20]
+const NO_NOTES = [LINK, 16, 20]
 /** 150 dots an inch: small print stays legible. */
 const PICTURE_SCALE = 150 / 72
 /** A page may say that it is as large as a house. */
@@ -56,15 +57,14 @@ export async function openPdf({ path, bytes }: Input) {
   const textOf = (annotation: number, key: string) =>
     readText(library, (...room) => library.FPDFAnnot_GetStringValue(annotation, key, ...room))
 
-  function notesOn(page: number) {
-    const annotations = Array.from({ length: library.FPDFPage_GetAnnotCount(page) }, (_, at) =>
-      library.FPDFPage_GetAnnot(page, at),
-    )
-    return annotations.flatMap((annotation) => {
+  const annotationsOn = (page: number) =>
+    Array.from({ length: library.FPDFPage_GetAnnotCount(page) }, (_, at) => library.FPDFPage_GetAnnot(page, at))
+
+  const notesOn = (page: number) =>
+    annotationsOn(page).flatMap((annotation) => {
       const text = !NO_NOTES.includes(library.FPDFAnnot_GetSubtype(annotation)) && textOf(annotation, 'Contents')
       return text ? [[textOf(annotation, 'T'), text].filter(Boolean).join('：')] : []
     })
-  }
 
   /** Which way its line runs, and its size there: the font's own may be 1, and enlarged. */
   function shapeOf(text: number, at: number) {
@@ -131,15 +131,21 @@ export async function openPdf({ path, bytes }: Input) {
     }
   }
 
+  /** Draws notes and fields into their page. They take the place of fonts that it shares with others: a copy has its own. */
+  function flatten(number: number) {
+    if (library.FPDF_ImportPages(document, document, `${number}`, number)) library.FPDFPage_Delete(document, number - 1)
+    withPage(number, (page) => library.FPDFPage_Flatten(page, 0))
+  }
+
   return {
     document,
     pageCount,
     readPage(number: number): Page {
-      const notes = withPage(number, (page) => {
-        const found = notesOn(page)
-        library.FPDFPage_Flatten(page, 0)
-        return found
-      })
+      const { isDrawnOn, notes } = withPage(number, (page) => ({
+        notes: notesOn(page),
+        isDrawnOn: annotationsOn(page).some((annotation) => library.FPDFAnnot_GetSubtype(annotation) !== LINK),
+      }))
+      if (isDrawnOn) flatten(number)
       return { notes, glyphs: withPage(number, glyphsOn) }
     },
     /** Whether pictures cover half of it, as in a scan, which may come in strips. */
