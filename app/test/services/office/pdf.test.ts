@@ -103,6 +103,38 @@ endstream endobj
 10 0 obj <</Type /Annot /Subtype /Widget /FT /Tx /T (c) /V <FEFF674E> /F 4 /Rect [380 130 480 150] /AP <</N 7 0 R>>>> endobj
 trailer <</Root 1 0 R>>`
 
+const box = (left: number, bottom: number, state: string) =>
+  `<</Subtype /Widget /FT /Btn /F 4 ${state} /Rect [${left} ${bottom} ${left + 10} ${bottom + 10}]>>`
+
+const stream = (text: string) => `<</Length ${text.length}>> stream\n${text}\nendstream`
+
+/** The page draws a box of its own under the first two. The third page is a scan. */
+const ticked = `%PDF-1.4
+1 0 obj <</Type /Catalog /Pages 2 0 R>> endobj
+2 0 obj <</Type /Pages /Kids [3 0 R 4 0 R 5 0 R] /Count 3 /MediaBox [0 0 300 200]
+  /Resources <</Font <</F 8 0 R /Z 9 0 R /Song 10 0 R>>>>>> endobj
+3 0 obj <</Type /Page /Parent 2 0 R /Contents 6 0 R /Annots [${box(20, 118, '/AS /Yes')} ${box(100, 118, '/AS /Off')}
+  ${box(46, 148, '/V /Yes')} ${box(96, 148, '/AS /Off')}]>> endobj
+4 0 obj <</Type /Page /Parent 2 0 R /Contents 7 0 R /Rotate 90 /Annots [${box(42, 20, '/AS /1')} ${box(42, 100, '/AS /Off')}]>> endobj
+5 0 obj <</Type /Page /Parent 2 0 R /Annots [${box(20, 20, '/AS /Yes')}]>> endobj
+6 0 obj ${stream(`BT /Song 12 Tf 1 0 0 1 20 150 Tm <5DF25A5A> Tj 50 0 Td <672A5A5A> Tj
+  /Z 12 Tf 1 0 0 1 20 120 Tm (q) Tj 80 0 Td (q) Tj /F 12 Tf 1 0 0 1 34 120 Tm (Train) Tj 80 0 Td (Plane) Tj ET`)} endobj
+7 0 obj ${stream('BT /F 12 Tf 0 1 -1 0 50 34 Tm (Train) Tj 80 0 Td (Plane) Tj ET')} endobj
+8 0 obj <</Type /Font /Subtype /Type1 /BaseFont /Helvetica>> endobj
+9 0 obj <</Type /Font /Subtype /Type1 /BaseFont /ZapfDingbats>> endobj
+10 0 obj <</Type /Font /Subtype /Type0 /BaseFont /STSong-Light /Encoding /UniGB-UTF16-H /DescendantFonts [11 0 R]>> endobj
+11 0 obj <</Type /Font /Subtype /CIDFontType0 /BaseFont /STSong-Light
+  /CIDSystemInfo <</Registry (Adobe) /Ordering (GB1) /Supplement 4>>>> endobj
+trailer <</Root 1 0 R>>`
+
+test('each box of a form says at its label whether it is ticked', () => {
+  const { office } = startOffice({ 'a.pdf': ticked })
+  const [, upright, turned, scan] = office('--input', 'a.pdf').split(/--- 第 \d 页\n/)
+  expect(upright).toMatch(/^已婚 ?☑ {2}未婚 ?☐\n☑ Train +☐ Plane\n$/)
+  expect(turned).toMatch(/^☑ Train +☐ Plane\n$/)
+  expect(scan).toContain('第 3 页几乎没有文字')
+})
+
 test('the values of a form stand beside their labels, drawn or only stored, and columns apart', () => {
   const slip = ['姓名', '张三', '基本工资', '12,000.00', '实发工资', '9,880.50']
   const place = (text: string, at: number) =>

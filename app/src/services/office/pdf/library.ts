@@ -7,6 +7,8 @@ export type Library = WrappedPdfiumModule
 
 /** What pages and pictures consist of. */
 export const [IMAGE, GROUP] = [3, 5]
+/** A form's field among the notes of a page, and a flag of both. */
+export const [FIELD, HIDDEN] = [20, 2]
 
 /** The build puts it beside the command. */
 const PROGRAM = join(import.meta.dirname, 'pdfium.wasm')

@@ -1,4 +1,5 @@
 // Puts the characters of a page together as a reader sees them: lines, words, and the columns of tables.
+import { withSigns } from './check-boxes.ts'
 import { CHINESE, type Glyph, type Page } from './pdfium.ts'
 
 /** In heights of a letter, as are all sizes below. */
@@ -228,8 +229,8 @@ function read(pieces: Piece[], letter: number): Line[] {
 }
 
 /** What runs another way, such as a stamp across the page, is read by itself: no sentence goes on in it. */
-export const linesOf = ({ glyphs }: Page): Line[] =>
-  [...Map.groupBy(glyphs, ({ angle }) => angle).values()].flatMap((along, at, { length }) => {
+export const linesOf = ({ glyphs, boxes }: Page): Line[] =>
+  [...Map.groupBy(withSigns(glyphs, boxes), ({ angle }) => angle).values()].flatMap((along, at, { length }) => {
     const pieces = piecesOf(along)
     const lines = read(pieces, median(pieces.map(({ size }) => size)) / 2)
     const last = lines.at(-1)
@@ -238,7 +239,8 @@ export const linesOf = ({ glyphs }: Page): Line[] =>
   })
 
 /** What begins a paragraph of its own, however full the line before it is. */
-const BEGINNING = /^(第[\d一二三四五六七八九十百零]+[条章节款]|[（(]?[\d一二三四五六七八九十]{1,3}[)）.．、]|[•·●▪-]\s)/
+const BEGINNING =
+  /^(第[\d一二三四五六七八九十百零]+[条章节款]|[（(]?[\d一二三四五六七八九十]{1,3}[)）.．、]|[•·●▪-]\s|[☐☑])/
 
 /** Across the end of a line: no blank stands beside a Chinese character, behind a hyphen or within an address. */
 const ONE_WORD = new RegExp(`${CHINESE.source}\n|\n${CHINESE.source}|\\S[-‐/@]\n`, 'u')

@@ -1,7 +1,8 @@
 // Opens, draws and joins PDF files.
 import { type Input, refuse, refuseLocked } from '../format.ts'
+import type { Box } from './check-boxes.ts'
 import { drawFormValues, printGroupedFields } from './form-values.ts'
-import { GROUP, IMAGE, loadLibrary, memoryOf, openDocument, readText } from './library.ts'
+import { FIELD, GROUP, HIDDEN, IMAGE, loadLibrary, memoryOf, openDocument, readText } from './library.ts'
 
 export interface Glyph {
   text: string
@@ -15,6 +16,7 @@ export interface Glyph {
 
 export interface Page {
   glyphs: Glyph[]
+  boxes: Box[]
   /** What readers have noted on it. */
   notes: string[]
 }
@@ -22,7 +24,7 @@ export interface Page {
 const LOCKED = 4
 const LINK = 2
 /** Links, the windows of notes, and form fields, whose values are drawn on the page. */
-const NO_NOTES = [LINK, 16, 20]
+const NO_NOTES = [LINK, 16, FIELD]
 /** 150 dots an inch: small print stays legible. */
 const PICTURE_SCALE = 150 / 72
 /** A page may say that it is as large as a house. */
@@ -64,6 +66,17 @@ export async function openPdf({ path, bytes }: Input) {
     annotationsOn(page).flatMap((annotation) => {
       const text = !NO_NOTES.includes(library.FPDFAnnot_GetSubtype(annotation)) && textOf(annotation, 'Contents')
       return text ? [[textOf(annotation, 'T'), text].filter(Boolean).join('：')] : []
+    })
+
+  /** Of a form's fields, only check boxes and radio buttons have a state to be drawn in. It may be missing beside the value. */
+  const boxesOn = (page: number) =>
+    annotationsOn(page).flatMap((field): Box[] => {
+      const isShown = library.FPDFAnnot_GetSubtype(field) === FIELD && !(library.FPDFAnnot_GetFlags(field) & HIDDEN)
+      const state = textOf(field, 'AS') || (textOf(field, 'FT') === 'Btn' && textOf(field, 'V'))
+      if (!isShown || !state) return []
+      library.FPDFAnnot_GetRect(field, box)
+      const [left, top, right, bottom] = [0, 4, 8, 12].map((place) => numberAt(place, 'float')) as FourNumbers
+      return [{ left, top, right, bottom, isTicked: state !== 'Off' }]
     })
 
   /** Which way its line runs, and its size there: the font's own may be 1, and enlarged. */
@@ -141,12 +154,13 @@ export async function openPdf({ path, bytes }: Input) {
     document,
     pageCount,
     readPage(number: number): Page {
-      const { isDrawnOn, notes } = withPage(number, (page) => ({
+      const { isDrawnOn, ...found } = withPage(number, (page) => ({
         notes: notesOn(page),
+        boxes: boxesOn(page),
         isDrawnOn: annotationsOn(page).some((annotation) => library.FPDFAnnot_GetSubtype(annotation) !== LINK),
       }))
       if (isDrawnOn) flatten(number)
-      return { notes, glyphs: withPage(number, glyphsOn) }
+      return { ...found, glyphs: withPage(number, glyphsOn) }
     },
     /** Whether pictures cover half of it, as in a scan, which may come in strips. */
     isPictured: (number: number) =>
