@@ -1,8 +1,10 @@
 // Keeps what a form was filled in with: draws values that are only stored, and makes them a part of pages to be copied.
-import { FIELD, HIDDEN, type Library, openDocument, readText } from './library.ts'
+import { type Library, openDocument, readText } from './library.ts'
 
+export const FIELD = 20
 /** Boxes with a list, lists, and boxes for text. */
 const TEXT_FIELDS = [4, 5, 6]
+export const HIDDEN = 2
 /** All else is drawn in Helvetica, which every viewer has. */
 const NOT_IN_HELVETICA = /[^\s!-ÿ‘’“”–—…•€]/g
 /**

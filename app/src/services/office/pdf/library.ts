@@ -7,8 +7,6 @@ export type Library = WrappedPdfiumModule
 
 /** What pages and pictures consist of. */
 export const [IMAGE, GROUP] = [3, 5]
-/** A form's field among the notes of a page, and a flag of both. */
-export const [FIELD, HIDDEN] = [20, 2]
 
 /** The build puts it beside the command. */
 const PROGRAM = join(import.meta.dirname, 'pdfium.wasm')
@@ -38,7 +36,7 @@ export function readText({ pdfium }: Library, write: (place: number, length: num
   const length = write(0, 0)
   const place = pdfium.wasmExports.malloc(length)
   write(place, length)
-  const text = pdfium.UTF16ToString(place).trim()
+  const text = length ? pdfium.UTF16ToString(place).trim() : ''
   pdfium.wasmExports.free(place)
   return text
 }

@@ -1,8 +1,7 @@
 // Opens, draws and joins PDF files.
 import { type Input, refuse, refuseLocked } from '../format.ts'
-import type { Box } from './check-boxes.ts'
-import { drawFormValues, printGroupedFields } from './form-values.ts'
-import { FIELD, GROUP, HIDDEN, IMAGE, loadLibrary, memoryOf, openDocument, readText } from './library.ts'
+import { drawFormValues, FIELD, HIDDEN, printGroupedFields } from './form-values.ts'
+import { GROUP, IMAGE, loadLibrary, memoryOf, openDocument, readText } from './library.ts'
 
 export interface Glyph {
   text: string
@@ -16,7 +15,8 @@ export interface Glyph {
 
 export interface Page {
   glyphs: Glyph[]
-  boxes: Box[]
+  /** ☑ or ☐ for each check box and radio button. */
+  boxes: Glyph[]
   /** What readers have noted on it. */
   notes: string[]
 }
@@ -68,15 +68,15 @@ export async function openPdf({ path, bytes }: Input) {
       return text ? [[textOf(annotation, 'T'), text].filter(Boolean).join('：')] : []
     })
 
-  /** Of a form's fields, only check boxes and radio buttons have a state to be drawn in. It may be missing beside the value. */
+  /** Of a form's fields, only these have a state to be drawn in. It may be missing beside the value. */
   const boxesOn = (page: number) =>
-    annotationsOn(page).flatMap((field): Box[] => {
+    annotationsOn(page).flatMap((field): Glyph[] => {
       const isShown = library.FPDFAnnot_GetSubtype(field) === FIELD && !(library.FPDFAnnot_GetFlags(field) & HIDDEN)
       const state = textOf(field, 'AS') || (textOf(field, 'FT') === 'Btn' && textOf(field, 'V'))
       if (!isShown || !state) return []
       library.FPDFAnnot_GetRect(field, box)
       const [left, top, right, bottom] = [0, 4, 8, 12].map((place) => numberAt(place, 'float')) as FourNumbers
-      return [{ left, top, right, bottom, isTicked: state !== 'Off' }]
+      return [{ text: state === 'Off' ? '☐' : '☑', angle: 0, left, right, baseline: bottom, size: top - bottom }]
     })
 
   /** Which way its line runs, and its size there: the font's own may be 1, and enlarged. */
@@ -146,6 +146,8 @@ export async function openPdf({ path, bytes }: Input) {
 
   /** Draws notes and fields into their page. They take the place of fonts that it shares with others: a copy has its own. */
   function flatten(number: number) {
+    const isMore = (annotation: number) => library.FPDFAnnot_GetSubtype(annotation) !== LINK
+    if (!withPage(number, (page) => annotationsOn(page).some(isMore))) return
     if (library.FPDF_ImportPages(document, document, `${number}`, number)) library.FPDFPage_Delete(document, number - 1)
     withPage(number, (page) => library.FPDFPage_Flatten(page, 0))
   }
@@ -154,12 +156,8 @@ export async function openPdf({ path, bytes }: Input) {
     document,
     pageCount,
     readPage(number: number): Page {
-      const { isDrawnOn, ...found } = withPage(number, (page) => ({
-        notes: notesOn(page),
-        boxes: boxesOn(page),
-        isDrawnOn: annotationsOn(page).some((annotation) => library.FPDFAnnot_GetSubtype(annotation) !== LINK),
-      }))
-      if (isDrawnOn) flatten(number)
+      const found = withPage(number, (page) => ({ notes: notesOn(page), boxes: boxesOn(page) }))
+      flatten(number)
       return { ...found, glyphs: withPage(number, glyphsOn) }
     },
     /** Whether pictures cover half of it, as in a scan, which may come in strips. */
