@@ -33,8 +33,8 @@ function gapsAt(place: number, rows: Row[]) {
   const isOfTable = (row: Row) =>
     row.some((piece, at) => at && isLeft(row[at - 1]!) && !isLeft(piece) && piece.order === row[at - 1]!.order + 1)
   const crossed = [...rows.keys()].filter((at) => isCrossed(rows[at]!))
-  return [...crossed, rows.length].map((end, at) => {
-    const start = at ? crossed[at - 1]! + 1 : 0
+  return [0, ...crossed.map((at) => at + 1)].map((start, part) => {
+    const end = crossed[part] ?? rows.length
     const from = rows.findIndex((row, at) => at >= start && !isOfTable(row))
     const to = rows.findLastIndex((row, at) => at < end && !isOfTable(row)) + 1
     const beside = rows.slice(from, to)
@@ -46,7 +46,7 @@ function gapsAt(place: number, rows: Row[]) {
 /** Running text: the next line's first word had no room, and begins no sentence. */
 function breaksIn(side: Piece[]): TwoLines[] {
   const end = Math.max(...side.map(({ right }) => right))
-  const goesOn = ([{ right }, next]: TwoLines) => !/^[\p{Lu}\d]/u.test(next.text) && end - right < next.firstWord
+  const goesOn = ([{ right }, next]: TwoLines) => !/^[\p{Lu}\d☐☑]/u.test(next.text) && end - right < next.firstWord
   const breaks = linesOfText(side).filter(goesOn)
   return breaks.length >= FEWEST_BREAKS && breaks.length > rowsOf(side).length / 4 ? breaks : []
 }
