@@ -72,10 +72,11 @@ const BROWSER = {
   onUbuntu: 'sudo snap install chromium',
   isMet: () => process.platform === 'win32' || Boolean(process.env.ZOLVAR_BROWSER) || BROWSERS.some(onPath),
 }
+/** Also for rare characters in names: many a Chinese font lacks 𬀩. */
 const CHINESE_FONT = {
-  name: 'a Chinese font',
+  name: 'a font with all Chinese characters',
   packages: ['fonts-noto-cjk', 'fontconfig'],
-  isMet: () => process.platform !== 'linux' || spawnSync('fc-list', ['--quiet', ':lang=zh']).status === 0,
+  isMet: () => process.platform !== 'linux' || spawnSync('fc-list', ['--quiet', ':charset=2c029']).status === 0,
 }
 
 function run(command, args, options = {}) {

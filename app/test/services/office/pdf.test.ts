@@ -166,7 +166,7 @@ test('the values of a form stand beside their labels, drawn or only stored, and 
   expect(readFileSync(join(folder, 'all.pdf'), 'latin1').match(/\/Widget/g)).toHaveLength(2) // without the one whose group stayed behind
   expect(slipRead).toMatch(/员 +姓名 +张三 +甲组\n +基本工资 +12,000.00\n +实发工资 +9,880.50/)
   expect(cv).toContain('Phone 123\nPython\nSQL\nRunning\nChess\nPoems')
-  expect(news.join('')).toContain('led a team of four')
+  expect(news.join('')).toMatch(/led\sa\steam\sof\sfour/) // wherever a line ends with the fonts of this machine
   expect(news.join('')).not.toMatch(/\S {2,}\S/)
 })
 
