@@ -3,8 +3,6 @@ import type { Glyph } from './pdfium.ts'
 import { isVisible } from './pieces.ts'
 
 const BOX_OR_TICK = /[\p{So}\p{Sk}\p{Co}×√]/u
-/** Of a letter, above its line. */
-const MIDDLE = 1 / 3
 /** A label stands in the line of its box, however near the next line is. */
 const ACROSS_LINES = 10
 
@@ -15,12 +13,12 @@ function turn(sign: Glyph, angle: number): Glyph {
   const [x, otherX] = [sign.left * cos + sign.baseline * sin, sign.right * cos + top * sin]
   const [y, otherY] = [sign.baseline * cos - sign.left * sin, top * cos - sign.right * sin]
   const [left, right, size] = [Math.min(x, otherX), Math.max(x, otherX), Math.abs(otherY - y)]
-  return { ...sign, angle, left, right, baseline: (y + otherY) / 2 - MIDDLE * size, size }
+  return { ...sign, angle, left, right, baseline: (y + otherY) / 2 - size / 3, size }
 }
 
 const gapTo = (sign: Glyph, { left, right }: Glyph) => Math.max(0, left - sign.right, sign.left - right)
-const offsetTo = (sign: Glyph, { baseline, size }: Glyph) =>
-  Math.abs(baseline + MIDDLE * size - sign.baseline - MIDDLE * sign.size)
+const middleOf = ({ baseline, size }: Glyph) => baseline + size / 3
+const offsetTo = (sign: Glyph, glyph: Glyph) => Math.abs(middleOf(glyph) - middleOf(sign))
 
 /** Before or behind the nearest letter, so that both are read together. */
 function addSign(glyphs: Glyph[], sign: Glyph) {

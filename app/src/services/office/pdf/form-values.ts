@@ -1,7 +1,7 @@
 // Keeps what a form was filled in with: draws values that are only stored, and makes them a part of pages to be copied.
 import { type Library, openDocument, readText } from './library.ts'
 
-export const FIELD = 20
+const FIELD = 20
 /** Boxes with a list, lists, and boxes for text. */
 const TEXT_FIELDS = [4, 5, 6]
 export const HIDDEN = 2

@@ -1,6 +1,6 @@
 // Opens, draws and joins PDF files.
 import { type Input, refuse, refuseLocked } from '../format.ts'
-import { drawFormValues, FIELD, HIDDEN, printGroupedFields } from './form-values.ts'
+import { drawFormValues, HIDDEN, printGroupedFields } from './form-values.ts'
 import { GROUP, IMAGE, loadLibrary, memoryOf, openDocument, readText } from './library.ts'
 
 export interface Glyph {
@@ -24,7 +24,7 @@ export interface Page {
 const LOCKED = 4
 const LINK = 2
 /** Links, the windows of notes, and form fields, whose values are drawn on the page. */
-const NO_NOTES = [LINK, 16, FIELD]
+const NO_NOTES = [LINK, 16, 20]
 /** 150 dots an inch: small print stays legible. */
 const PICTURE_SCALE = 150 / 72
 /** A page may say that it is as large as a house. */
@@ -51,6 +51,7 @@ export async function openPdf({ path, bytes }: Input) {
   const pageCount = opened && library.FPDF_GetPageCount(opened)
   if (!pageCount) refuse(`文件已损坏，或不是 PDF：${path}。请用户重新获取它`)
   const document = drawFormValues(library, opened)
+  let shown = document
 
   /** Room for a rectangle, two numbers or a matrix. */
   const box = wasmExports.malloc(24)
@@ -71,9 +72,8 @@ export async function openPdf({ path, bytes }: Input) {
   /** Of a form's fields, only these have a state to be drawn in. It may be missing beside the value. */
   const boxesOn = (page: number) =>
     annotationsOn(page).flatMap((field): Glyph[] => {
-      const isShown = library.FPDFAnnot_GetSubtype(field) === FIELD && !(library.FPDFAnnot_GetFlags(field) & HIDDEN)
       const state = textOf(field, 'AS') || (textOf(field, 'FT') === 'Btn' && textOf(field, 'V'))
-      if (!isShown || !state) return []
+      if (!state || library.FPDFAnnot_GetFlags(field) & HIDDEN) return []
       library.FPDFAnnot_GetRect(field, box)
       const [left, top, right, bottom] = [0, 4, 8, 12].map((place) => numberAt(place, 'float')) as FourNumbers
       return [{ text: state === 'Off' ? '☐' : '☑', angle: 0, left, right, baseline: bottom, size: top - bottom }]
@@ -135,7 +135,7 @@ export async function openPdf({ path, bytes }: Input) {
 
   /** `number` counts from 1. The values of form fields are drawn into the page first, so they are read like its other text. */
   function withPage<Result>(number: number, use: (page: number) => Result): Result {
-    const page = library.FPDF_LoadPage(document, number - 1)
+    const page = library.FPDF_LoadPage(shown, number - 1)
     if (!page) refuse(`第 ${number} 页已损坏，打不开：${path}。用 --pages 避开它`)
     try {
       return use(page)
@@ -144,11 +144,12 @@ export async function openPdf({ path, bytes }: Input) {
     }
   }
 
-  /** Draws notes and fields into their page. They take the place of fonts that it shares with others: a copy has its own. */
+  /** Draws notes and fields into their page. They take the place of fonts that pages share: in a copy, each has its own. */
   function flatten(number: number) {
     const isMore = (annotation: number) => library.FPDFAnnot_GetSubtype(annotation) !== LINK
     if (!withPage(number, (page) => annotationsOn(page).some(isMore))) return
-    if (library.FPDF_ImportPages(document, document, `${number}`, number)) library.FPDFPage_Delete(document, number - 1)
+    const copy = shown === document && library.FPDF_CreateNewDocument()
+    if (copy && library.FPDF_ImportPages(copy, document, '', 0)) shown = copy
     withPage(number, (page) => library.FPDFPage_Flatten(page, 0))
   }
 
