@@ -69,7 +69,7 @@ export async function openPdf({ path, bytes }: Input) {
       return text ? [[textOf(annotation, 'T'), text].filter(Boolean).join('：')] : []
     })
 
-  /** Of a form's fields, only these have a state to be drawn in. It may be missing beside the value. */
+  /** Of a form's fields, only boxes to tick have a state to be drawn in. Where it is missing, the value tells it. */
   const boxesOn = (page: number) =>
     annotationsOn(page).flatMap((field): Glyph[] => {
       const state = textOf(field, 'AS') || (textOf(field, 'FT') === 'Btn' && textOf(field, 'V'))
