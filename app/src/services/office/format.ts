@@ -23,6 +23,8 @@ export interface Options {
   calc?: string[]
   /** The text is compared with another one's: where pages begin and end is no difference. */
   compare?: boolean
+  /** What the answer says besides. */
+  remarks?: string[]
 }
 
 export interface Format {

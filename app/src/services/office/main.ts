@@ -48,14 +48,17 @@ async function write(target: string, inputs: Input[], options: Options): Promise
   const [first, ...rest] = inputs
   const isSameKind = first && endingOf(first.path) === endingOf(target)
   const isChange = isSameKind && rest.every(({ path }) => endingOf(path) === '.json')
+  const remarks: string[] = []
   const bytes =
-    isChange && format.change ? await format.change(first, rest, options) : await format.make(inputs, options)
+    isChange && format.change
+      ? await format.change(first, rest, { ...options, remarks })
+      : await format.make(inputs, options)
   try {
     atomicWriteFileSync(target, bytes)
   } catch (error) {
     throwUnlessInUse(error, target)
   }
-  return `已写入 ${target}（${Math.ceil(bytes.length / 1024)} KB）`
+  return [`已写入 ${target}（${Math.ceil(bytes.length / 1024)} KB）`, ...remarks].join('\n')
 }
 
 async function run(): Promise<string> {

@@ -7,6 +7,7 @@ import {
   Document,
   Math as Equation,
   FootnoteReferenceRun,
+  ImageRun,
   InsertedTextRun,
   LevelFormat,
   Packer,
@@ -340,9 +341,11 @@ test('a changed field keeps its text, and accepting a deletion leaves nothing of
   expect(mainPart(folder, 'c.docx')).not.toMatch(/fldSimple|w:instrText/) // they would stay, and bring the number back
 })
 
-/** Fields as `{code|text}`. */
+/** Fields as `{code|text}`, and what others refer to as `<text>`. */
 const paragraphXml = (text: string) =>
-  `<w:p>${text.replace(/\{([^|]+)\||\}|[^{}]+/g, (part, code) => {
+  `<w:p>${text.replace(/\{([^|]+)\||\}|[<>]|[^{}<>]+/g, (part, code) => {
+    if (part === '<') return '<w:bookmarkStart w:id="1" w:name="a"/>'
+    if (part === '>') return '<w:bookmarkEnd w:id="1"/>'
     const sign = (type: string) => `<w:r><w:fldChar w:fldCharType="${type}"/></w:r>`
     if (code) return `${sign('begin')}<w:r><w:instrText>${code}</w:instrText></w:r>${sign('separate')}`
     return part === '}' ? sign('end') : `<w:r><w:t xml:space="preserve">${part}</w:t></w:r>`
@@ -352,7 +355,8 @@ const paragraphTexts = (xml: string) =>
   xml
     .replace(/<w:fldChar w:fldCharType="(\w+)"\/>/g, (_, type) => SIGNS[type]!)
     .replaceAll('</w:p>', '\n')
-    .replace(/<[^>]+>/g, '')
+    .replace(/<(?!w:bookmark)[^>]+>/g, '')
+    .replace(/<w:bookmark(Start|End) [^>]*>/g, (_, sign) => (sign === 'Start' ? '<' : '>'))
     .trim()
     .split('\n')
 
@@ -362,6 +366,9 @@ test('no field writes its old text over a new one, pages are counted on, and tra
     ['{DATE|6月1日}起', '6月1日起', '自6月1日起', '自{DATE|6月1日}起'],
     ['共{NUMPAGES|3}页 第{PAGE|1}页', '共3页 第1页', 'Page 1 of 3', 'Page {PAGE|1} of {NUMPAGES|3}'],
     ['第{REF a \\r|2}款', '第2款', '第12款', '第12款'],
+    ['第{REF a \\r|5}条五(5)年有效', '第5条五(5)年有效', '五(5)年，依第5条', '五(5)年，依第5条'], // which 5 is the clause?
+    ['见{REF a \\r|3.1}与{REF b \\r|3}', '见3.1与3', 'See 3 and 3.1', 'See {REF b \\r|3} and {REF a \\r|3.1}'],
+    ['<图{SEQ 图|7}> 结构', '图7 结构', 'Figure 7 Structure', '<Figure {SEQ 图|7}> Structure'],
     ['附录', '附录', '附件', '附件'],
     ['{STYLEREF 1|附录}', '', '', '{STYLEREF 1|附件}'], // else each page would bear this title
     ['见{HYPERLINK c|官网}', '官网', '网站', '见{HYPERLINK c|网页}'],
@@ -391,34 +398,67 @@ test('no field writes its old text over a new one, pages are counted on, and tra
   expect(paragraphTexts(tracked.replace(/<w:ins .*?<\/w:ins>/gs, ''))).toEqual(rows.map(([before]) => before))
 })
 
-test('a form keeps its place for a stamp each time its cell is filled, and a new row begins without', async () => {
-  const row = (...cells: string[][]) =>
+test('a filled cell says what was written: what that repeats stays as it is, and the answer names what else is gone', async () => {
+  const row = (label: string, ...lines: (string | Paragraph)[]) =>
     new TableRow({
-      children: cells.map((lines) => new TableCell({ children: lines.map((line) => new Paragraph(line)) })),
+      children: [[label], lines].map(
+        (each) =>
+          new TableCell({ children: each.map((line) => (typeof line === 'string' ? new Paragraph(line) : line)) }),
+      ),
     })
+  const item = (text: string) => new Paragraph({ text, numbering: { reference: 'items', level: 0 } })
+  const picture = new ImageRun({
+    type: 'png',
+    data: readFileSync(join(APP_ROOT, 'assets/icon.png')),
+    transformation: { width: 9, height: 9 },
+  })
   const table = new Table({
     rows: [
-      row(['单位意见'], ['', '（盖章）　年　月　日']),
-      row(['姓名'], ['张三', '李四']),
-      row(['签字'], ['', '____']),
+      row('单位意见', '意见：', '同意。', '', '（盖章）　　　　年　月　日'),
+      row('本周', item('写稿'), item('校对')),
+      row('下周', '计划：'),
+      row('照片', '张三', new Paragraph({ children: [picture] })),
     ],
   })
-  const fill = (text: string) => JSON.stringify([{ row: '单位意见', fill: [null, text] }])
-  const { office } = startOffice({
-    'a.docx': await Packer.toBuffer(new Document({ sections: [{ children: [table] }] })),
-    'a.json': fill('同意。'),
-    'b.json': fill('不同意。\n（盖章）　2026年5月8日'),
-    'c.json': '[{"row": "单位意见", "insert": [["上级意见"]]}, {"row": "姓名", "fill": [null, "王五"]}]',
-    'd.json': '[{"row": "签字", "fill": [null, "属实。\\n\\n2026"]}]',
+  const numbering = {
+    config: [{ reference: 'items', levels: [{ level: 0, format: LevelFormat.DECIMAL, text: '%1.' }] }],
+  }
+  const fill = (row: string, ...lines: string[]) => ({ row, fill: [null, lines.join('\n')] })
+  const changes = [
+    fill('单位意见', '意见：', '情况属实。', '（盖章） 年 月 日'),
+    fill('本周', '排版', '印刷', '装订'),
+    fill('下周', '计划：', '发行'),
+    fill('照片', '李四'),
+  ]
+  const { folder, office } = startOffice({
+    'a.docx': await Packer.toBuffer(new Document({ numbering, sections: [{ children: [table] }] })),
+    'a.json': JSON.stringify(changes),
+    'b.json': JSON.stringify([
+      fill('单位意见', '意见：', '不同意。', '（盖章） 2026年5月8日'),
+      fill('本周', '装订'),
+      { row: '本周', insert: [['总结']] },
+    ]),
+    'c.json': JSON.stringify({ track: '李', changes }),
   })
-  office('b.docx', '--input', 'a.docx', '--input', 'a.json')
-  expect(office('--input', 'b.docx')).toContain('| 单位意见 | 同意。<br>（盖章）　年　月　日 |')
-  office('c.docx', '--input', 'b.docx', '--input', 'b.json', '--input', 'c.json', '--input', 'd.json')
-  expect(office('--input', 'c.docx')).toBe(`| 单位意见 | 不同意。<br>（盖章）　2026年5月8日 |
+  const answer = office('b.docx', '--input', 'a.docx', '--input', 'a.json')
+  expect(answer).toContain('不再有：同意。；写稿；校对；张三。')
+  expect(office('--input', 'b.docx')).toContain(`| 单位意见 | 意见：<br>情况属实。<br>（盖章）　　　　年　月　日 |
 | --- | --- |
-| 上级意见 |  |
-| 姓名 | 王五 |
-| 签字 | 属实。<br>2026<br>____ |`)
+| 本周 | 1. 排版<br>2. 印刷<br>3. 装订 |
+| 下周 | 计划：<br>发行 |
+| 照片 | 李四<br>（图片1） |`)
+  office('c.docx', '--input', 'b.docx', '--input', 'b.json')
+  expect(office('--input', 'c.docx')).toContain(`| 单位意见 | 意见：<br>不同意。<br>（盖章） 2026年5月8日 |
+| --- | --- |
+| 本周 | 1. 装订 |
+| 总结 |  |`)
+
+  office('d.docx', '--input', 'a.docx', '--input', 'c.json')
+  const tracked = mainPart(folder, 'd.docx')
+  const wordsOf = (xml: string) => xml.replace(/<[^>]+>/g, '')
+  expect(wordsOf(tracked.replace(/<w:ins [^>]*[^/]>.*?<\/w:ins>/gs, ''))).toBe(wordsOf(mainPart(folder, 'a.docx')))
+  // Word can't take back the last end in a cell, and would leave an empty line.
+  expect(tracked).not.toMatch(/<w:ins [^>]*\/>((?!<\/w:p>).)*<\/w:p><\/w:tc>/s)
 })
 
 test.for([

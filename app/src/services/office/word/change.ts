@@ -2,7 +2,7 @@
 import type { Element } from '@xmldom/xmldom'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { checkCount, startsOf } from '../find-words.ts'
-import { type Input, openParts, type Parts, packParts, readJson, refuse } from '../format.ts'
+import { type Input, type Options, openParts, type Parts, packParts, readJson, refuse } from '../format.ts'
 import {
   childAt,
   childrenOf,
@@ -132,7 +132,7 @@ function replaceWords(places: Place[], { find = '', replace, all }: Change, trac
 function markEnd(paragraph: Element, name: 'w:ins' | 'w:del', tracked: NonNullable<Tracked>) {
   const format = ensureChild(paragraph, 'w:pPr', childrenOf(paragraph)[0])
   const end = ensureChild(format, 'w:rPr', childAt(format, 'w:sectPr') ?? childAt(format, 'w:pPrChange'))
-  end.insertBefore(mark(paragraph, name, tracked), end.firstChild)
+  end.insertBefore(mark(paragraph, name, tracked), childAt(end, 'w:ins')?.nextSibling ?? end.firstChild)
 }
 
 function createParagraph(model: Element, text: string, tracked: Tracked): Element {
@@ -183,34 +183,57 @@ const cellText = (cell: Element) => paragraphsOf(cell).map(paragraphText).join('
 
 const isBlank = (paragraph: Element) => !paragraphText(paragraph).trim()
 
-/** A line is the same when its blanks are filled in, such as those of a date. One that has nothing else is only like itself. */
-const withoutNumbers = (line: string) => line.replace(/[\s\d_]/g, '') || line.trim()
+const isPicture = ({ nodeName }: Element) => /^w:(drawing|pict|object)$/.test(nodeName)
 
-/** What a form has below an empty line, such as the place for a stamp, stays, or becomes the line that repeats it. */
-function fillCell(cell: Element, text: string, tracked: Tracked) {
-  const paragraphs = paragraphsOf(cell)
-  if (!paragraphs[0]) refuse(`这一格里不是文字，填不了“${text}”`)
-  const write = (paragraph: Element, text: string) =>
-    replaceText(paragraph, 0, paragraphText(paragraph).length, text, tracked)
-  const gap = paragraphs.findIndex(isBlank)
-  const own = gap < 0 ? [] : paragraphs.slice(gap).filter((each) => !isBlank(each))
-  const lines = text.split('\n')
-  for (const paragraph of own) {
-    const form = withoutNumbers(paragraphText(paragraph))
-    const at = lines.findIndex((line) => withoutNumbers(line) === form)
-    if (at >= 0) write(paragraph, lines.splice(at, 1)[0]!)
+/** Blanks don't count, nor what fills them in, such as a date. */
+const withoutBlanks = (line: string) => line.replace(/[\s\d_]/g, '') || line.trim()
+
+/**
+ * The cell says what the text does. A paragraph that it repeats stays, with the empty lines above it, and other lines take
+ * the places of old ones. Answers with what the cell no longer says.
+ */
+function fillCell(cell: Element, text: string, tracked: Tracked): string[] {
+  const places = paragraphsOf(cell).filter((paragraph) => !childAt(paragraph, 'w:pPr', 'w:rPr', 'w:del'))
+  if (!places[0]) refuse(`这一格里不是文字，填不了“${text}”`)
+  const lines = text.trimEnd().split('\n')
+  const repeats = (line: string, paragraph: Element) =>
+    !isBlank(paragraph) && withoutBlanks(line) === withoutBlanks(paragraphText(paragraph))
+  const isRepeated = (paragraph: Element) => lines.some((line) => repeats(line, paragraph))
+  const old = places.length > 1 ? places.filter((place) => !isBlank(place) && !isRepeated(place)) : []
+  const gone = old.map(paragraphText)
+
+  function write(paragraph: Element, line: string) {
+    const old = paragraphText(paragraph)
+    strikeOutFormulas(paragraph, tracked)
+    if (old.replace(/\s/g, '') !== line.replace(/\s/g, '')) replaceText(paragraph, 0, old.length, line, tracked)
   }
-  const rest = lines.join('\n').trimEnd()
-  // One empty line stays, by which the next text finds the form's own.
-  const [first, ...others] = own.length ? paragraphs.slice(0, gap || Number(isBlank(paragraphs[1]!))) : paragraphs
-  for (const paragraph of others) deleteParagraph(paragraph, tracked)
-  if (first) {
-    strikeOutFormulas(first, tracked)
-    write(first, rest)
-  } else if (rest) paragraphs[0].parentNode!.insertBefore(createParagraph(paragraphs[0], rest, tracked), paragraphs[0])
+  const clear = (paragraph: Element) =>
+    elementsIn(paragraph, '*').some(isPicture) ? write(paragraph, '') : deleteParagraph(paragraph, tracked)
+
+  let above: Element | undefined
+  for (const line of lines) {
+    const same = places.findIndex((place) => repeats(line, place))
+    for (const place of places.splice(0, Math.max(same, 0))) if (!isBlank(place)) clear(place)
+    const [next] = places
+    if (next && (same >= 0 || !isRepeated(next))) {
+      write(next, line)
+      above = places.shift()
+      continue
+    }
+    const added = createParagraph(above ?? next!, line, tracked)
+    ;(next?.parentNode ?? cell).insertBefore(added, next ?? null)
+    if (tracked && !next) {
+      // Word can't take back the last end in a cell: the one above is the new one.
+      remove(childAt(added, 'w:pPr', 'w:rPr', 'w:ins'))
+      markEnd(above!, 'w:ins', tracked)
+    }
+    above = added
+  }
+  for (const place of places) clear(place)
+  return gone
 }
 
-function fillRow(row: Element, texts: (string | null)[], tracked: Tracked) {
+function fillRow(row: Element, texts: (string | null)[], tracked: Tracked): string[] {
   const columns = columnsOf(row)
   const wrong = texts.findIndex((text, at) => text && !columns[at])
   if (wrong >= 0) {
@@ -219,8 +242,7 @@ function fillRow(row: Element, texts: (string | null)[], tracked: Tracked) {
       `“${texts[wrong]}”不能写在第 ${wrong + 1} 格。这一行只有：${places.join('、')}，其余的和它们合并了。不写的格给 null`,
     )
   }
-  for (const [at, text] of texts.entries())
-    if (columns[at] && text !== null) fillCell(columns[at], String(text), tracked)
+  return texts.flatMap((text, at) => (columns[at] && text !== null ? fillCell(columns[at], String(text), tracked) : []))
 }
 
 const ONLY_THERE =
@@ -234,14 +256,9 @@ function createRow(model: Element, texts: (string | null)[], tracked: Tracked): 
     if (element.nodeName === 'w:vMerge') element.setAttribute('w:val', 'restart')
     for (const id of ['w14:paraId', 'w14:textId']) element.removeAttribute(id)
   }
-  for (const cell of columnsOf(row))
-    for (const paragraph of cell ? paragraphsOf(cell).slice(1) : []) deleteParagraph(paragraph, undefined)
-  const rest = columnsOf(row).slice(texts.length)
-  fillRow(
-    row,
-    [...texts, ...rest].map((text) => (typeof text === 'string' ? text : '')),
-    undefined,
-  )
+  const empty = columnsOf(row).map(() => '')
+  const filled = texts.map((text) => text ?? '')
+  fillRow(row, Object.assign(empty, filled), undefined)
   // Without a text, a merged cell goes on below.
   for (const merge of elementsIn(row, 'w:vMerge'))
     if (!cellText(closest(merge, 'w:tc')!)) merge.removeAttribute('w:val')
@@ -271,7 +288,7 @@ function readyRows(below: Element[], texts: (string | null)[][]): Element[] {
   return end < 0 ? below : below.slice(0, end)
 }
 
-function changeRow(row: Element, change: Change, tracked: Tracked) {
+function changeRow(row: Element, change: Change, tracked: Tracked): string[] {
   const { insert, fill } = change
   if (fill) return fillRow(row, fill, tracked)
   if (!Array.isArray(insert)) refuse('"row" 要配 "fill": ["…"]（填这一行）或 "insert": [["…"]]（在下面加行）')
@@ -285,15 +302,16 @@ function changeRow(row: Element, change: Change, tracked: Tracked) {
   if (isCut) return changeRow(below[0]!, change, tracked)
   const last = ready.at(-1) ?? row
   for (const texts of rows.slice(ready.length).reverse()) insertAfter(createRow(last, texts, tracked), last)
-  for (const [at, each] of ready.entries()) fillRow(each, rows[at]!, tracked)
+  return ready.flatMap((each, at) => fillRow(each, rows[at]!, tracked))
 }
 
-export async function changeWord(file: Input, sources: Input[]): Promise<Uint8Array> {
+export async function changeWord(file: Input, sources: Input[], { remarks }: Options): Promise<Uint8Array> {
   const read = sources.map(readChanges)
   const author = read.map(({ track }) => track).find(Boolean)
   const tracked = author ? { author, date: `${new Date().toISOString().slice(0, 19)}Z` } : undefined
   const parts = openParts(file)
   const { find, findParagraph, isHeading, save } = openTexts(parts)
+  const gone: string[] = []
 
   function apply(change: Change) {
     const { find: words, delete: unwanted, row, insert, like } = change
@@ -304,7 +322,8 @@ export async function changeWord(file: Input, sources: Input[]): Promise<Uint8Ar
     if (words !== undefined) return replaceWords(find(words), change, tracked)
     if (unwanted !== undefined) return deleteParagraph(findParagraph(unwanted), tracked)
     if (row !== undefined) {
-      return changeRow(closest(findParagraph(row), 'w:tr') ?? refuse(`“${row}”不在表格里`), change, tracked)
+      const place = closest(findParagraph(row), 'w:tr') ?? refuse(`“${row}”不在表格里`)
+      return gone.push(...changeRow(place, change, tracked))
     }
     if (neighbour === undefined || !insert) refuse(`看不懂这个改动：${JSON.stringify(change)}`)
     const model = findParagraph(neighbour)
@@ -331,6 +350,10 @@ export async function changeWord(file: Input, sources: Input[]): Promise<Uint8Ar
     }
   })
   if (problems.length) refuse(`没有写文件，因为：\n${problems.join('\n')}`)
+  if (gone.length)
+    remarks?.push(
+      `填过的格里不再有：${gone.map((text) => text.trim().slice(0, 30)).join('；')}。要留的连同新内容再填一次`,
+    )
   save()
   return packParts(parts)
 }

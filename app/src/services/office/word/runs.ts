@@ -1,6 +1,6 @@
 // Changes the words of a paragraph, which Word keeps in runs: it begins a new one wherever a format changes, and often
 // in the middle of a word.
-import type { Element } from '@xmldom/xmldom'
+import type { Element, Node } from '@xmldom/xmldom'
 import { sameEnds } from '../find-words.ts'
 import { childAt, childrenOf, closest, elementsIn, insertAfter, make, remove } from '../xml.ts'
 
@@ -174,19 +174,16 @@ function dissolve(element: Element, content = element) {
 
 /** Makes runs of the code of a short field, as other fields have them: it would outlive its text. */
 function writeOutField(field: Element) {
-  function runOf(part: Element) {
-    const run = make(field, 'w:r')
-    run.appendChild(part)
-    return run
-  }
   const lock = field.getAttribute('w:fldLock')
-  const sign = (type: string) =>
-    runOf(make(field, 'w:fldChar', { 'w:fldCharType': type, ...(lock && { 'w:fldLock': lock }) }))
+  const sign = (type: string) => make(field, 'w:fldChar', { 'w:fldCharType': type, ...(lock && { 'w:fldLock': lock }) })
   const code = make(field, 'w:instrText')
   setText(code, field.getAttribute('w:instr') ?? '')
   const text = field.firstChild
-  for (const run of [sign('begin'), runOf(code), sign('separate')]) field.insertBefore(run, text)
-  field.appendChild(sign('end'))
+  for (const part of [sign('begin'), code, sign('separate'), sign('end')]) {
+    const run = make(field, 'w:r')
+    run.appendChild(part)
+    field.insertBefore(run, part.getAttribute('w:fldCharType') === 'end' ? null : text)
+  }
   dissolve(field)
 }
 
@@ -235,9 +232,6 @@ export function strikeOutAll(paragraph: Element, tracked: Tracked) {
   }
 }
 
-/** A rare character is two units long. */
-const isWithinWord = (text: string, at: number) => /^([\w.,]{2}|[\ud800-\udbff])/.test(text.slice(at - 1, at + 1))
-
 /** A tracked insertion holds no other: the one around it is split there. */
 function liftOut(addition: Element) {
   const around = addition.parentNode as Element
@@ -247,78 +241,108 @@ function liftOut(addition: Element) {
   if (!around.firstChild) remove(around)
 }
 
+function addRuns(runs: Element[], parent: Element, next: Node | null, tracked: Tracked) {
+  const addition = tracked ? mark(parent, 'w:ins', tracked) : make(parent, 'w:ins')
+  for (const run of runs) addition.appendChild(run)
+  parent.insertBefore(addition, next)
+  releaseFields(addition)
+  if (tracked) liftOut(addition)
+  else dissolve(addition)
+}
+
+const startOf = (stretches: Stretch[]) => stretches[0]!.start
+const endOf = (stretches: Stretch[]) => stretches.at(-1)!.end
+const codeOf = (field: Stretch[]) => field.map(({ run }) => childAt(run, 'w:instrText')?.textContent ?? '').join('')
+
 /** Links and forms keep the text they are given, and a header that repeats a heading changes with it. */
-const keepsText = ({ run }: Stretch) =>
-  /^\s*(HYPERLINK|FORM|STYLEREF)/i.test(childAt(run, 'w:instrText')?.textContent ?? '')
+const KEEPS_TEXT = /^\s*(HYPERLINK|FORM|STYLEREF(?!.*\\[nrsw]))/i
 
 /** What changes as one: a run, or a whole field, since Word writes that anew over whatever stands there. */
-interface Piece extends Stretch {
-  runs: Element[]
-}
-
-function piecesOf(paragraph: Element): Piece[] {
+function piecesOf(paragraph: Element): Stretch[][] {
   const stretches = stretchesOf(paragraph)
-  const fields = fieldsIn(stretches).filter((field) => !field.some(keepsText))
+  const fields = fieldsIn(stretches).filter((field) => !KEEPS_TEXT.test(codeOf(field)))
   const pieces = new Set(stretches.map((each) => fields.findLast((field) => field.includes(each)) ?? [each]))
-  return [...pieces].flatMap((piece) => {
-    const [start, end] = [piece[0]!.start, piece.at(-1)!.end]
-    return end > start ? { run: longestOf(piece)!.run, runs: piece.map(({ run }) => run), start, end } : []
-  })
+  return [...pieces].filter((piece) => endOf(piece) > startOf(piece))
 }
 
-/** A number is not in a longer one. */
-const placesOf = (text: string, words: string) =>
-  [...text.matchAll(new RegExp(`(?<!\\d)${RegExp.escape(words)}(?!\\d)`, 'g'))].map(({ index }) => index)
-
-/** What a field shows, and the new text has as often as the old one, stays a field, in its new place. */
-function createRuns(paragraph: Element, model: Element | undefined, text: string, old: string, replaced: Piece[]) {
-  const fields = replaced.flatMap(({ runs, start, end }) => {
-    const at = start - replaced[0]!.start
-    const shown = old.slice(at, at + end - start)
-    const [before, now] = [placesOf(old, shown), placesOf(text, shown)]
-    const place = now[before.indexOf(at)]
-    return runs.length > 1 && before.length === now.length && place !== undefined ? { runs, place, shown } : []
-  })
-  const created: Element[] = []
-  let end = 0
-  for (const { runs, place, shown } of fields.toSorted((one, other) => one.place - other.place)) {
-    if (place < end) continue // 3 may stand in what another shows, such as a date
-    created.push(createRun(paragraph, model, text.slice(end, place)))
-    created.push(...runs.map((run) => run.cloneNode(true) as Element))
-    end = place + shown.length
-  }
-  return [...created, createRun(paragraph, model, text.slice(end))]
-}
+/** A rare character is two units long. */
+const isWithinWord = (text: string, at: number) => /^([\w.,]{2}|[\ud800-\udbff])/.test(text.slice(at - 1, at + 1))
 
 /** Touches only what differs, in whole words and numbers. */
-export function replaceText(paragraph: Element, from: number, to: number, text: string, tracked?: Tracked) {
+function replaceWords(paragraph: Element, from: number, to: number, text: string, tracked: Tracked) {
   const whole = paragraphText(paragraph)
   const old = whole.slice(from, to)
-  let [start, end] = sameEnds(old, text)
-  while (start && (isWithinWord(old, start) || isWithinWord(text, start))) start--
-  while (end && (isWithinWord(old, old.length - end) || isWithinWord(text, text.length - end))) end--
-  const [changed, unchanged] = [from + start, to - end]
+  if (old === text) return
+  let [sameStart, sameEnd] = sameEnds(old, text)
+  while (sameStart && (isWithinWord(old, sameStart) || isWithinWord(text, sameStart))) sameStart--
+  while (sameEnd && (isWithinWord(old, old.length - sameEnd) || isWithinWord(text, text.length - sameEnd))) sameEnd--
+  const [start, end] = [from + sameStart, to - sameEnd]
+  splitAt(paragraph, end)
+  splitAt(paragraph, start)
 
-  separateSigns(paragraph)
-  splitAt(paragraph, unchanged)
-  splitAt(paragraph, changed)
   const pieces = piecesOf(paragraph)
-  const replaced = pieces.filter((piece) => piece.start < unchanged && piece.end > changed)
-  const before = pieces.findLast((piece) => piece.end <= changed)
-  const [first, last] = [replaced[0]?.start ?? changed, replaced.at(-1)?.end ?? unchanged]
-  const added = whole.slice(first, changed) + text.slice(start, text.length - end) + whole.slice(unchanged, last)
+  const replaced = pieces.filter((piece) => startOf(piece) < end && endOf(piece) > start).flat()
+  const before = pieces.findLast((piece) => endOf(piece) <= start) ?? []
+  // A field goes with all that it shows: the rest of that is written anew.
+  const [restBefore, restBehind] = replaced.length
+    ? [whole.slice(startOf(replaced), start), whole.slice(end, endOf(replaced))]
+    : ['', '']
+  const added = restBefore + text.slice(sameStart, text.length - sameEnd) + restBehind
   if (added) {
-    const model = (longestOf(replaced) ?? before ?? pieces[0])?.run
-    const addition = tracked ? mark(paragraph, 'w:ins', tracked) : make(paragraph, 'w:ins')
-    for (const run of createRuns(paragraph, model, added, whole.slice(first, last), replaced)) addition.appendChild(run)
-    const place = (replaced.at(-1) ?? before)?.runs.at(-1)
-    const next = pieces[0]?.runs[0]
-    if (place) insertAfter(addition, place)
-    else if (next) next.parentNode!.insertBefore(addition, next)
-    else paragraph.appendChild(addition)
-    releaseFields(addition)
-    if (tracked) liftOut(addition)
-    else dissolve(addition)
+    const model = longestOf(replaced) ?? longestOf(before) ?? longestOf(pieces[0] ?? [])
+    const last = (replaced.at(-1) ?? before.at(-1))?.run
+    const next = last ? last.nextSibling : (pieces[0]?.[0]?.run ?? null)
+    const parent = ((last ?? next)?.parentNode ?? paragraph) as Element
+    addRuns([createRun(paragraph, model?.run, added)], parent, next, tracked)
   }
-  for (const run of replaced.flatMap(({ runs }) => runs)) strikeOut(run, tracked)
+  for (const { run } of replaced) strikeOut(run, tracked)
+}
+
+const COUNTS_PAGES_OR_CAPTIONS = /\b(PAGE|NUMPAGES|SECTIONPAGES|SEQ|STYLEREF)\b/i
+
+/**
+ * The fields that outlive a new text, since it has what they show, and no oftener than the old one. Where the same 5 is
+ * also a number of years, none is sure to be the clause; pages and captions are counted on all the same.
+ */
+function lastingFields(paragraph: Element, from: number, to: number, text: string) {
+  const old = paragraphText(paragraph).slice(from, to)
+  const fields = piecesOf(paragraph).filter((piece) => codeOf(piece) && startOf(piece) >= from && endOf(piece) <= to)
+  const codes = new Map(fields.map((field) => [startOf(field) - from, codeOf(field)]))
+  return fields.flatMap((field) => {
+    const [start, code] = [startOf(field) - from, codeOf(field)]
+    const shown = old.slice(start, endOf(field) - from)
+    const isCounted = COUNTS_PAGES_OR_CAPTIONS.test(code)
+    const point = isCounted ? '' : '\\.?' // clause 3 is not in 3.1, but a caption's 3.1 may be two fields
+    const asSuch = new RegExp(`(?<!\\d${point})${RegExp.escape(shown)}(?!${point}\\d)`, 'g')
+    const placesIn = (text: string) => Array.from(text.matchAll(asSuch), ({ index }) => index)
+    const [before, now] = [placesIn(old), placesIn(text)]
+    const isSure = isCounted || before.every((place) => codes.get(place) === code)
+    const place = now[before.indexOf(start)]
+    return place !== undefined && now.length <= before.length && isSure ? { field, shown, place } : []
+  })
+}
+
+/** The words change around the fields that last: a reference to a caption still finds its number. */
+export function replaceText(paragraph: Element, from: number, to: number, text: string, tracked?: Tracked) {
+  separateSigns(paragraph)
+  const fields = lastingFields(paragraph, from, to, text)
+  const inNewOrder = fields.toSorted((one, other) => one.place - other.place)
+  const copies = inNewOrder.map(({ field }) => field.map(({ run }) => run.cloneNode(true) as Element))
+  const moved = [...fields.entries()].filter(([at, each]) => each !== inNewOrder[at])
+  for (const [at, { field }] of moved) {
+    const last = field.at(-1)!.run
+    addRuns(copies[at]!, last.parentNode as Element, last.nextSibling, tracked)
+    for (const { run } of field) strikeOut(run, tracked)
+  }
+  if (moved.length) return replaceText(paragraph, from, to, text, tracked)
+
+  // Whatever stands before `done` in the new text is in the paragraph by now.
+  let [done, shift] = [0, 0]
+  for (const { field, shown, place } of fields) {
+    if (place < done) continue // 3 may stand in what another shows, such as a date
+    replaceWords(paragraph, from + done, startOf(field) + shift, text.slice(done, place), tracked)
+    shift = from + place - startOf(field)
+    done = place + shown.length
+  }
+  replaceWords(paragraph, from + done, to + shift, text.slice(done), tracked)
 }
