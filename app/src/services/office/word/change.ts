@@ -132,10 +132,12 @@ function replaceWords(places: Place[], { find = '', replace, all }: Change, trac
 function markEnd(paragraph: Element, name: 'w:ins' | 'w:del', tracked: NonNullable<Tracked>) {
   const format = ensureChild(paragraph, 'w:pPr', childrenOf(paragraph)[0])
   const end = ensureChild(format, 'w:rPr', childAt(format, 'w:sectPr') ?? childAt(format, 'w:pPrChange'))
-  end.insertBefore(mark(paragraph, name, tracked), childAt(end, 'w:ins')?.nextSibling ?? end.firstChild)
+  const addition = childAt(end, 'w:ins')
+  end.insertBefore(mark(paragraph, name, tracked), addition ? addition.nextSibling : end.firstChild)
 }
 
-function createParagraph(model: Element, text: string, tracked: Tracked): Element {
+/** Tracked by the end of the paragraph above, if that is given: the last end in a cell can't be taken back. */
+function createParagraph(model: Element, text: string, tracked: Tracked, above?: Element): Element {
   const paragraph = make(model, 'w:p')
   const format = childAt(model, 'w:pPr')?.cloneNode(true) as Element | undefined
   if (format) {
@@ -147,7 +149,7 @@ function createParagraph(model: Element, text: string, tracked: Tracked): Elemen
   paragraph.appendChild(tracked ? mark(paragraph, 'w:ins', tracked) : run)
   if (tracked) {
     paragraph.lastChild!.appendChild(run)
-    markEnd(paragraph, 'w:ins', tracked)
+    markEnd(above && !childAt(above, 'w:pPr', 'w:rPr', 'w:ins') ? above : paragraph, 'w:ins', tracked)
   }
   return paragraph
 }
@@ -181,56 +183,67 @@ function deleteParagraph(paragraph: Element, tracked: Tracked) {
 
 const cellText = (cell: Element) => paragraphsOf(cell).map(paragraphText).join('').trim()
 
-const isBlank = (paragraph: Element) => !paragraphText(paragraph).trim()
-
-const isPicture = ({ nodeName }: Element) => /^w:(drawing|pict|object)$/.test(nodeName)
-
-/** Blanks don't count, nor what fills them in, such as a date. */
 const withoutBlanks = (line: string) => line.replace(/[\s\d_]/g, '') || line.trim()
+
+/** Whether the line says what the old one did. What fills in its blanks doesn't count: a date, or words behind a colon. */
+function repeats(line: string, old: string): boolean {
+  const form = RegExp.escape(withoutBlanks(old)).replace(/：|\\x3a/g, '$&.*')
+  return Boolean(form) && new RegExp(`^${form}$`).test(withoutBlanks(line))
+}
 
 /**
  * The cell says what the text does. A paragraph that it repeats stays, with the empty lines above it, and other lines take
  * the places of old ones. Answers with what the cell no longer says.
  */
 function fillCell(cell: Element, text: string, tracked: Tracked): string[] {
-  const places = paragraphsOf(cell).filter((paragraph) => !childAt(paragraph, 'w:pPr', 'w:rPr', 'w:del'))
-  if (!places[0]) refuse(`这一格里不是文字，填不了“${text}”`)
-  const lines = text.trimEnd().split('\n')
-  const repeats = (line: string, paragraph: Element) =>
-    !isBlank(paragraph) && withoutBlanks(line) === withoutBlanks(paragraphText(paragraph))
-  const isRepeated = (paragraph: Element) => lines.some((line) => repeats(line, paragraph))
-  const old = places.length > 1 ? places.filter((place) => !isBlank(place) && !isRepeated(place)) : []
-  const gone = old.map(paragraphText)
+  const paragraphs = paragraphsOf(cell).filter((paragraph) => !childAt(paragraph, 'w:pPr', 'w:rPr', 'w:del'))
+  if (!paragraphs[0]) refuse(`这一格里不是文字，填不了“${text}”`)
+  const textOf = (paragraph: Element) => paragraphText(paragraph).trim()
+  const gone: string[] = []
+  let above: Element | undefined
 
-  function write(paragraph: Element, line: string) {
+  function write(line: string, paragraph: Element) {
     const old = paragraphText(paragraph)
     strikeOutFormulas(paragraph, tracked)
     if (old.replace(/\s/g, '') !== line.replace(/\s/g, '')) replaceText(paragraph, 0, old.length, line, tracked)
+    above = paragraph
   }
-  const clear = (paragraph: Element) =>
-    elementsIn(paragraph, '*').some(isPicture) ? write(paragraph, '') : deleteParagraph(paragraph, tracked)
 
-  let above: Element | undefined
-  for (const line of lines) {
-    const same = places.findIndex((place) => repeats(line, place))
-    for (const place of places.splice(0, Math.max(same, 0))) if (!isBlank(place)) clear(place)
-    const [next] = places
-    if (next && (same >= 0 || !isRepeated(next))) {
-      write(next, line)
-      above = places.shift()
-      continue
+  /** Between two paragraphs that stay. Empty ones at the end of the old are room for more lines. */
+  function exchange(old: Element[], lines: string[], below?: Element) {
+    const end = old.findLastIndex(textOf) + 1 || Math.min(lines.length, 1)
+    gone.push(...old.map(textOf).filter(Boolean))
+    for (const [at, line] of lines.entries()) {
+      if (at < end && old[at]) write(line, old[at])
+      else {
+        const added = createParagraph(above ?? below!, line, tracked, above)
+        if (above) insertAfter(added, placeOf(above))
+        else below!.parentNode!.insertBefore(added, below!)
+        above = added
+      }
     }
-    const added = createParagraph(above ?? next!, line, tracked)
-    ;(next?.parentNode ?? cell).insertBefore(added, next ?? null)
-    if (tracked && !next) {
-      // Word can't take back the last end in a cell: the one above is the new one.
-      remove(childAt(added, 'w:pPr', 'w:rPr', 'w:ins'))
-      markEnd(above!, 'w:ins', tracked)
+    const unused = old.slice(Math.min(lines.length, end), below && Math.max(lines.length, end))
+    for (const paragraph of unused) {
+      const hasPicture = elementsIn(paragraph, '*').some(({ nodeName }) => /^w:(drawing|pict|object)$/.test(nodeName))
+      if (hasPicture) write('', paragraph)
+      else deleteParagraph(paragraph, tracked)
     }
-    above = added
   }
-  for (const place of places) clear(place)
-  return gone
+
+  let rest = paragraphs
+  let lines: string[] = []
+  for (const line of text.trimEnd().split('\n')) {
+    const same = rest.findIndex((paragraph) => repeats(line, textOf(paragraph)))
+    if (same < 0) lines.push(line)
+    else {
+      exchange(rest.slice(0, same), lines, rest[same])
+      write(line, rest[same]!)
+      rest = rest.slice(same + 1)
+      lines = []
+    }
+  }
+  exchange(rest, lines)
+  return paragraphs.length > 1 ? gone.map((line) => line.slice(0, 30)) : []
 }
 
 function fillRow(row: Element, texts: (string | null)[], tracked: Tracked): string[] {
@@ -350,10 +363,7 @@ export async function changeWord(file: Input, sources: Input[], { remarks }: Opt
     }
   })
   if (problems.length) refuse(`没有写文件，因为：\n${problems.join('\n')}`)
-  if (gone.length)
-    remarks?.push(
-      `填过的格里不再有：${gone.map((text) => text.trim().slice(0, 30)).join('；')}。要留的连同新内容再填一次`,
-    )
+  if (gone.length) remarks?.push(`填过的格里不再有：${gone.join('；')}。要留的连同新内容再填一次`)
   save()
   return packParts(parts)
 }

@@ -37,7 +37,7 @@ export function signOf(part: Element): string {
       return '\t'
     case 'w:br':
     case 'w:cr':
-      return part.getAttribute('w:type') ? '' : '\n'
+      return /page|column/.test(part.getAttribute('w:type') ?? '') ? '' : '\n'
     case 'w:sym':
       return symbolOf(part)
     case 'w:noBreakHyphen':
@@ -79,7 +79,7 @@ export const paragraphText = (paragraph: Element) =>
     .join('')
 
 /** The one that sets the tone: the first is often a bold word. */
-const longestOf = <Each extends Stretch>(stretches: Each[]): Each | undefined =>
+const longestOf = (stretches: Stretch[]): Stretch | undefined =>
   stretches.toSorted((one, other) => other.end - other.start - (one.end - one.start))[0]
 
 export const mainRunOf = (paragraph: Element) => longestOf(stretchesOf(paragraph))?.run
@@ -232,27 +232,23 @@ export function strikeOutAll(paragraph: Element, tracked: Tracked) {
   }
 }
 
-/** A tracked insertion holds no other: the one around it is split there. */
-function liftOut(addition: Element) {
-  const around = addition.parentNode as Element
-  if (around.nodeName !== 'w:ins') return
-  if (addition.nextSibling) splitBehind(addition)
-  insertAfter(addition, around)
-  if (!around.firstChild) remove(around)
-}
-
 function addRuns(runs: Element[], parent: Element, next: Node | null, tracked: Tracked) {
   const addition = tracked ? mark(parent, 'w:ins', tracked) : make(parent, 'w:ins')
   for (const run of runs) addition.appendChild(run)
   parent.insertBefore(addition, next)
   releaseFields(addition)
-  if (tracked) liftOut(addition)
-  else dissolve(addition)
+  if (!tracked) return dissolve(addition)
+  if (parent.nodeName !== 'w:ins') return
+  // A tracked insertion holds no other: the one around it is split there.
+  if (addition.nextSibling) splitBehind(addition)
+  insertAfter(addition, parent)
+  if (!parent.firstChild) remove(parent)
 }
 
 const startOf = (stretches: Stretch[]) => stretches[0]!.start
 const endOf = (stretches: Stretch[]) => stretches.at(-1)!.end
-const codeOf = (field: Stretch[]) => field.map(({ run }) => childAt(run, 'w:instrText')?.textContent ?? '').join('')
+/** Empty for what is no field. */
+const codeOf = (piece: Stretch[]) => piece.map(({ run }) => childAt(run, 'w:instrText')?.textContent ?? '').join('')
 
 /** Links and forms keep the text they are given, and a header that repeats a heading changes with it. */
 const KEEPS_TEXT = /^\s*(HYPERLINK|FORM|STYLEREF(?!.*\\[nrsw]))/i
@@ -265,11 +261,36 @@ function piecesOf(paragraph: Element): Stretch[][] {
   return [...pieces].filter((piece) => endOf(piece) > startOf(piece))
 }
 
+const COUNTS_PAGES_OR_CAPTIONS = /\b(PAGE|NUMPAGES|SECTIONPAGES|SEQ|STYLEREF)\b/i
+
+/**
+ * The fields among the old pieces whose text the new one has too, and no oftener. Where the same 5 is also a number of
+ * years, none is sure to be the clause; pages and captions are counted on all the same.
+ */
+function lastingFields(pieces: Stretch[][], old: string, text: string) {
+  const codes = new Map(pieces.map((piece) => [startOf(piece) - startOf(pieces[0]!), codeOf(piece)]))
+  const fields = pieces.filter(codeOf).flatMap((field) => {
+    const [start, end, code] = [startOf(field), endOf(field), codeOf(field)]
+    const at = start - startOf(pieces[0]!)
+    const isCounted = COUNTS_PAGES_OR_CAPTIONS.test(code)
+    const point = isCounted ? '' : '\\.?' // clause 3 is not in 3.1, but a caption's 3.1 may be two fields
+    const shown = RegExp.escape(old.slice(at, at + end - start))
+    const asSuch = new RegExp(`(?<!\\d${point})${shown}(?!${point}\\d)`, 'g')
+    const placesIn = (text: string) => Array.from(text.matchAll(asSuch), ({ index }) => index)
+    const [before, now] = [placesIn(old), placesIn(text)]
+    const isSure = isCounted || before.every((place) => codes.get(place) === code)
+    const place = now[before.indexOf(at)]
+    const copy = field.map(({ run }) => run.cloneNode(true) as Element)
+    return isSure && now.length <= before.length && place !== undefined ? { start, end, place, copy } : []
+  })
+  return fields.toSorted((one, other) => one.place - other.place)
+}
+
 /** A rare character is two units long. */
 const isWithinWord = (text: string, at: number) => /^([\w.,]{2}|[\ud800-\udbff])/.test(text.slice(at - 1, at + 1))
 
-/** Touches only what differs, in whole words and numbers. */
-function replaceWords(paragraph: Element, from: number, to: number, text: string, tracked: Tracked) {
+/** Touches only what differs, in whole words and numbers, and leaves the fields in it that last where they are. */
+export function replaceText(paragraph: Element, from: number, to: number, text: string, tracked?: Tracked) {
   const whole = paragraphText(paragraph)
   const old = whole.slice(from, to)
   if (old === text) return
@@ -277,72 +298,41 @@ function replaceWords(paragraph: Element, from: number, to: number, text: string
   while (sameStart && (isWithinWord(old, sameStart) || isWithinWord(text, sameStart))) sameStart--
   while (sameEnd && (isWithinWord(old, old.length - sameEnd) || isWithinWord(text, text.length - sameEnd))) sameEnd--
   const [start, end] = [from + sameStart, to - sameEnd]
+
+  separateSigns(paragraph)
   splitAt(paragraph, end)
   splitAt(paragraph, start)
-
   const pieces = piecesOf(paragraph)
-  const replaced = pieces.filter((piece) => startOf(piece) < end && endOf(piece) > start).flat()
-  const before = pieces.findLast((piece) => endOf(piece) <= start) ?? []
-  // A field goes with all that it shows: the rest of that is written anew.
-  const [restBefore, restBehind] = replaced.length
-    ? [whole.slice(startOf(replaced), start), whole.slice(end, endOf(replaced))]
-    : ['', '']
-  const added = restBefore + text.slice(sameStart, text.length - sameEnd) + restBehind
-  if (added) {
-    const model = longestOf(replaced) ?? longestOf(before) ?? longestOf(pieces[0] ?? [])
-    const last = (replaced.at(-1) ?? before.at(-1))?.run
-    const next = last ? last.nextSibling : (pieces[0]?.[0]?.run ?? null)
-    const parent = ((last ?? next)?.parentNode ?? paragraph) as Element
-    addRuns([createRun(paragraph, model?.run, added)], parent, next, tracked)
+  const changed = pieces.filter((piece) => startOf(piece) < end && endOf(piece) > start)
+  // A field changes with all that it shows.
+  const [first, last] = changed.length ? [startOf(changed[0]!), endOf(changed.at(-1)!)] : [start, end]
+  const added = whole.slice(first, start) + text.slice(sameStart, text.length - sameEnd) + whole.slice(end, last)
+
+  function rewrite(from: number, to: number, content: (string | Element[])[]) {
+    if (content.join('') === whole.slice(from, to)) return
+    const gone = changed.filter((piece) => startOf(piece) >= from && endOf(piece) <= to).flat()
+    const before = pieces.findLast((piece) => endOf(piece) <= from) ?? []
+    const model = (longestOf(gone) ?? longestOf(before) ?? longestOf(pieces[0] ?? []))?.run
+    const runs = content.flatMap((part) => (typeof part === 'string' ? createRun(paragraph, model, part) : part))
+    const place = (gone.at(-1) ?? before.at(-1))?.run
+    const next = place ? place.nextSibling : pieces[0]?.[0]?.run
+    if (runs.length) addRuns(runs, ((place ?? next)?.parentNode ?? paragraph) as Element, next ?? null, tracked)
+    for (const { run } of gone) strikeOut(run, tracked)
   }
-  for (const { run } of replaced) strikeOut(run, tracked)
-}
 
-const COUNTS_PAGES_OR_CAPTIONS = /\b(PAGE|NUMPAGES|SECTIONPAGES|SEQ|STYLEREF)\b/i
-
-/**
- * The fields that outlive a new text, since it has what they show, and no oftener than the old one. Where the same 5 is
- * also a number of years, none is sure to be the clause; pages and captions are counted on all the same.
- */
-function lastingFields(paragraph: Element, from: number, to: number, text: string) {
-  const old = paragraphText(paragraph).slice(from, to)
-  const fields = piecesOf(paragraph).filter((piece) => codeOf(piece) && startOf(piece) >= from && endOf(piece) <= to)
-  const codes = new Map(fields.map((field) => [startOf(field) - from, codeOf(field)]))
-  return fields.flatMap((field) => {
-    const [start, code] = [startOf(field) - from, codeOf(field)]
-    const shown = old.slice(start, endOf(field) - from)
-    const isCounted = COUNTS_PAGES_OR_CAPTIONS.test(code)
-    const point = isCounted ? '' : '\\.?' // clause 3 is not in 3.1, but a caption's 3.1 may be two fields
-    const asSuch = new RegExp(`(?<!\\d${point})${RegExp.escape(shown)}(?!${point}\\d)`, 'g')
-    const placesIn = (text: string) => Array.from(text.matchAll(asSuch), ({ index }) => index)
-    const [before, now] = [placesIn(old), placesIn(text)]
-    const isSure = isCounted || before.every((place) => codes.get(place) === code)
-    const place = now[before.indexOf(start)]
-    return place !== undefined && now.length <= before.length && isSure ? { field, shown, place } : []
-  })
-}
-
-/** The words change around the fields that last: a reference to a caption still finds its number. */
-export function replaceText(paragraph: Element, from: number, to: number, text: string, tracked?: Tracked) {
-  separateSigns(paragraph)
-  const fields = lastingFields(paragraph, from, to, text)
-  const inNewOrder = fields.toSorted((one, other) => one.place - other.place)
-  const copies = inNewOrder.map(({ field }) => field.map(({ run }) => run.cloneNode(true) as Element))
-  const moved = [...fields.entries()].filter(([at, each]) => each !== inNewOrder[at])
-  for (const [at, { field }] of moved) {
-    const last = field.at(-1)!.run
-    addRuns(copies[at]!, last.parentNode as Element, last.nextSibling, tracked)
-    for (const { run } of field) strikeOut(run, tracked)
-  }
-  if (moved.length) return replaceText(paragraph, from, to, text, tracked)
-
-  // Whatever stands before `done` in the new text is in the paragraph by now.
-  let [done, shift] = [0, 0]
-  for (const { field, shown, place } of fields) {
+  const fields = lastingFields(changed, whole.slice(first, last), added)
+  let content: (string | Element[])[] = []
+  let [behind, done] = [first, 0]
+  for (const { start, end, place, copy } of [...fields, { start: last, end: last, place: added.length, copy: [] }]) {
     if (place < done) continue // 3 may stand in what another shows, such as a date
-    replaceWords(paragraph, from + done, startOf(field) + shift, text.slice(done, place), tracked)
-    shift = from + place - startOf(field)
-    done = place + shown.length
+    if (place > done) content.push(added.slice(done, place))
+    done = place + end - start
+    if (start < behind)
+      content.push(copy) // it has changed places with another
+    else {
+      rewrite(behind, start, content)
+      content = []
+      behind = end
+    }
   }
-  replaceWords(paragraph, from + done, to + shift, text.slice(done), tracked)
 }
