@@ -28,6 +28,7 @@ import {
   strikeOutAll,
   strikeOutFormulas,
   type Tracked,
+  wrap,
 } from './runs.ts'
 
 /** One of `find`, `delete`, `after`, `before` and `row` names the place by a text that stands there. */
@@ -146,9 +147,9 @@ function createParagraph(model: Element, text: string, tracked: Tracked, above?:
     paragraph.appendChild(format)
   }
   const run = createRun(paragraph, mainRunOf(model), text)
-  paragraph.appendChild(tracked ? mark(paragraph, 'w:ins', tracked) : run)
+  paragraph.appendChild(run)
   if (tracked) {
-    paragraph.lastChild!.appendChild(run)
+    wrap(run, 'w:ins', tracked)
     markEnd(above && !childAt(above, 'w:pPr', 'w:rPr', 'w:ins') ? above : paragraph, 'w:ins', tracked)
   }
   return paragraph
@@ -187,7 +188,7 @@ const withoutBlanks = (line: string) => line.replace(/[\s\d_]/g, '') || line.tri
 
 /** Whether the line says what the old one did. What fills in its blanks doesn't count: a date, or words behind a colon. */
 function repeats(line: string, old: string): boolean {
-  const form = RegExp.escape(withoutBlanks(old)).replace(/：|\\x3a/g, '$&.*')
+  const form = RegExp.escape(withoutBlanks(old)).replace(/：|\\x3a/g, '$&[^：:]*')
   return Boolean(form) && new RegExp(`^${form}$`).test(withoutBlanks(line))
 }
 
@@ -278,12 +279,7 @@ function createRow(model: Element, texts: (string | null)[], tracked: Tracked): 
   if (!tracked) return row
   const format = ensureChild(row, 'w:trPr', childrenOf(row, 'w:tc')[0])
   format.appendChild(mark(row, 'w:ins', tracked))
-  for (const run of elementsIn(row, 'w:r')) {
-    if (closest(run, 'w:ins')) continue
-    const addition = mark(row, 'w:ins', tracked)
-    run.parentNode!.replaceChild(addition, run)
-    addition.appendChild(run)
-  }
+  for (const run of elementsIn(row, 'w:r')) if (!closest(run, 'w:ins')) wrap(run, 'w:ins', tracked)
   return row
 }
 

@@ -26,25 +26,19 @@ function symbolOf(sign: Element): string {
   )
 }
 
-/** What a part of a run adds to the text; empty for pictures, marks of notes and the like. */
+const SIGNS: Record<string, string> = {
+  'w:tab': '\t',
+  'w:ptab': '\t',
+  'w:br': '\n',
+  'w:cr': '\n',
+  'w:noBreakHyphen': '-',
+}
+
+/** What a part of a run adds to the text; empty for pictures, marks of notes, ends of pages and the like. */
 export function signOf(part: Element): string {
-  switch (part.nodeName) {
-    case 'w:t':
-    case 'w:delText':
-      return part.textContent ?? ''
-    case 'w:tab':
-    case 'w:ptab':
-      return '\t'
-    case 'w:br':
-    case 'w:cr':
-      return /page|column/.test(part.getAttribute('w:type') ?? '') ? '' : '\n'
-    case 'w:sym':
-      return symbolOf(part)
-    case 'w:noBreakHyphen':
-      return '-'
-    default:
-      return ''
-  }
+  if (/^w:(t|delText)$/.test(part.nodeName)) return part.textContent ?? ''
+  if (part.nodeName === 'w:sym') return symbolOf(part)
+  return /page|column/.test(part.getAttribute('w:type') ?? '') ? '' : (SIGNS[part.nodeName] ?? '')
 }
 
 /** Whoever a change is tracked for; without one it is simply made. */
@@ -99,22 +93,17 @@ function splitBehind(part: Element) {
   insertAfter(rest, whole)
 }
 
-/** So that a run begins at the offset. */
+/** So that a run begins at the offset. Each has one part by now. */
 function splitAt(paragraph: Element, offset: number) {
   const stretch = stretchesOf(paragraph).find(({ start, end }) => start < offset && offset < end)
   if (!stretch) return
-  let at = stretch.start
-  for (const part of childrenOf(stretch.run)) {
-    const text = signOf(part)
-    if (at + text.length > offset) {
-      const second = part.cloneNode(false) as Element
-      setText(second, text.slice(offset - at))
-      setText(part, text.slice(0, offset - at))
-      insertAfter(second, part)
-    }
-    at += text.length
-    if (at >= offset) return splitBehind(part)
-  }
+  const part = childrenOf(stretch.run).at(-1)!
+  const text = signOf(part)
+  const second = part.cloneNode(false) as Element
+  setText(part, text.slice(0, offset - stretch.start))
+  setText(second, text.slice(offset - stretch.start))
+  insertAfter(second, part)
+  splitBehind(part)
 }
 
 /** A run in the format of another, or in the one that an empty paragraph has in store. */
@@ -146,17 +135,18 @@ function releaseFields(run: Element) {
   }
 }
 
-function markDeleted(part: Element, tracked: NonNullable<Tracked>) {
-  const deletion = mark(closest(part, 'w:p')!, 'w:del', tracked)
-  part.parentNode!.replaceChild(deletion, part)
-  deletion.appendChild(part)
+/** Puts a run or a formula into a tracked change. */
+export function wrap(part: Element, name: 'w:ins' | 'w:del', tracked: NonNullable<Tracked>) {
+  const change = mark(closest(part, 'w:p')!, name, tracked)
+  part.parentNode!.replaceChild(change, part)
+  change.appendChild(part)
 }
 
 function strikeOut(run: Element, tracked: Tracked) {
   releaseFields(run)
   // What its own author put in was never in the document.
   if (!tracked || closest(run, 'w:ins')?.getAttribute('w:author') === tracked.author) return remove(run)
-  markDeleted(run, tracked)
+  wrap(run, 'w:del', tracked)
   for (const part of childrenOf(run)) {
     const name = { 'w:t': 'w:delText', 'w:instrText': 'w:delInstrText' }[part.nodeName]
     if (!name) continue
@@ -191,19 +181,16 @@ export function strikeOutFormulas(paragraph: Element, tracked: Tracked) {
   for (const formula of elementsIn(paragraph, 'm:oMath')) {
     const whole = closest(formula, 'm:oMathPara') ?? formula
     if (closest(whole, 'w:p') !== paragraph || closest(whole, 'w:del')) continue
-    if (tracked) markDeleted(whole, tracked)
+    if (tracked) wrap(whole, 'w:del', tracked)
     else remove(whole)
   }
 }
 
-/** So that a field begins and ends with a run, and a picture outlives the words beside it. */
-function separateSigns(paragraph: Element) {
+/** Each to a run of its own: a field begins and ends with one, and a picture outlives the words beside it. */
+function separateParts(paragraph: Element) {
   for (const field of elementsIn(paragraph, 'w:fldSimple')) writeOutField(field)
-  for (const { run } of stretchesOf(paragraph)) {
-    const parts = childrenOf(run).filter(({ nodeName }) => nodeName !== 'w:rPr')
-    for (const [at, part] of parts.entries())
-      if (parts[at + 1] && !(signOf(part) && signOf(parts[at + 1]!))) splitBehind(part)
-  }
+  for (const { run } of stretchesOf(paragraph))
+    for (const part of childrenOf(run).slice(0, -1)) if (part.nodeName !== 'w:rPr') splitBehind(part)
 }
 
 /** Those that the paragraph holds whole, from the first sign to the last, and the inner ones first. */
@@ -223,7 +210,7 @@ export function strikeOutAll(paragraph: Element, tracked: Tracked) {
   // Without its text, a field to fill in would show its hint.
   for (const field of elementsIn(paragraph, 'w:sdt'))
     if (closest(field, 'w:p') === paragraph) dissolve(field, childAt(field, 'w:sdtContent'))
-  separateSigns(paragraph)
+  separateParts(paragraph)
   const stretches = stretchesOf(paragraph)
   const whole = new Set(fieldsIn(stretches).flat())
   for (const stretch of stretches) {
@@ -290,49 +277,50 @@ function lastingFields(pieces: Stretch[][], old: string, text: string) {
 const isWithinWord = (text: string, at: number) => /^([\w.,]{2}|[\ud800-\udbff])/.test(text.slice(at - 1, at + 1))
 
 /** Touches only what differs, in whole words and numbers, and leaves the fields in it that last where they are. */
-export function replaceText(paragraph: Element, from: number, to: number, text: string, tracked?: Tracked) {
+export function replaceText(paragraph: Element, start: number, end: number, text: string, tracked?: Tracked) {
   const whole = paragraphText(paragraph)
-  const old = whole.slice(from, to)
+  const old = whole.slice(start, end)
   if (old === text) return
   let [sameStart, sameEnd] = sameEnds(old, text)
   while (sameStart && (isWithinWord(old, sameStart) || isWithinWord(text, sameStart))) sameStart--
   while (sameEnd && (isWithinWord(old, old.length - sameEnd) || isWithinWord(text, text.length - sameEnd))) sameEnd--
-  const [start, end] = [from + sameStart, to - sameEnd]
+  const [differsFrom, differsTo] = [start + sameStart, end - sameEnd]
 
-  separateSigns(paragraph)
-  splitAt(paragraph, end)
-  splitAt(paragraph, start)
+  separateParts(paragraph)
+  splitAt(paragraph, differsTo)
+  splitAt(paragraph, differsFrom)
   const pieces = piecesOf(paragraph)
-  const changed = pieces.filter((piece) => startOf(piece) < end && endOf(piece) > start)
+  const changed = pieces.filter((piece) => startOf(piece) < differsTo && endOf(piece) > differsFrom)
   // A field changes with all that it shows.
-  const [first, last] = changed.length ? [startOf(changed[0]!), endOf(changed.at(-1)!)] : [start, end]
-  const added = whole.slice(first, start) + text.slice(sameStart, text.length - sameEnd) + whole.slice(end, last)
+  const [from, to] = changed.length ? [startOf(changed[0]!), endOf(changed.at(-1)!)] : [differsFrom, differsTo]
+  const words = text.slice(sameStart, text.length - sameEnd)
+  const added = whole.slice(from, differsFrom) + words + whole.slice(differsTo, to)
 
-  function rewrite(from: number, to: number, content: (string | Element[])[]) {
-    if (content.join('') === whole.slice(from, to)) return
-    const gone = changed.filter((piece) => startOf(piece) >= from && endOf(piece) <= to).flat()
-    const before = pieces.findLast((piece) => endOf(piece) <= from) ?? []
+  function rewrite(start: number, end: number, content: (string | Element[])[]) {
+    if (content.join('') === whole.slice(start, end)) return
+    const gone = changed.filter((piece) => startOf(piece) >= start && endOf(piece) <= end).flat()
+    const before = pieces.findLast((piece) => endOf(piece) <= start) ?? []
     const model = (longestOf(gone) ?? longestOf(before) ?? longestOf(pieces[0] ?? []))?.run
     const runs = content.flatMap((part) => (typeof part === 'string' ? createRun(paragraph, model, part) : part))
-    const place = (gone.at(-1) ?? before.at(-1))?.run
-    const next = place ? place.nextSibling : pieces[0]?.[0]?.run
-    if (runs.length) addRuns(runs, ((place ?? next)?.parentNode ?? paragraph) as Element, next ?? null, tracked)
+    const last = (gone.at(-1) ?? before.at(-1))?.run
+    const next = last ? last.nextSibling : pieces[0]?.[0]?.run
+    if (runs.length) addRuns(runs, ((last ?? next)?.parentNode ?? paragraph) as Element, next ?? null, tracked)
     for (const { run } of gone) strikeOut(run, tracked)
   }
 
-  const fields = lastingFields(changed, whole.slice(first, last), added)
+  const fields = lastingFields(changed, whole.slice(from, to), added)
   let content: (string | Element[])[] = []
-  let [behind, done] = [first, 0]
-  for (const { start, end, place, copy } of [...fields, { start: last, end: last, place: added.length, copy: [] }]) {
-    if (place < done) continue // 3 may stand in what another shows, such as a date
-    if (place > done) content.push(added.slice(done, place))
-    done = place + end - start
-    if (start < behind)
-      content.push(copy) // it has changed places with another
-    else {
-      rewrite(behind, start, content)
+  let [done, written] = [from, 0] // of the old text, and of the new one
+  for (const field of [...fields, { start: to, end: to, place: added.length, copy: [] }]) {
+    if (field.place < written) continue // 3 may stand in what another shows, such as a date
+    if (field.place > written) content.push(added.slice(written, field.place))
+    written = field.place + field.end - field.start
+    if (field.start < done) {
+      content.push(field.copy) // it has changed places with another
+    } else {
+      rewrite(done, field.start, content)
       content = []
-      behind = end
+      done = field.end
     }
   }
 }
