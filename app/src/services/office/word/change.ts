@@ -184,9 +184,9 @@ function deleteParagraph(paragraph: Element, tracked: Tracked) {
 
 const cellText = (cell: Element) => paragraphsOf(cell).map(paragraphText).join('').trim()
 
-const withoutBlanks = (line: string) => line.replace(/[\s\d_]/g, '') || line.trim()
+const withoutBlanks = (line: string) => line.replace(/[\s\d_□☑☒✓√]/g, '') || line.trim()
 
-/** Whether the line says what the old one did. What fills in its blanks doesn't count: a date, or words behind a colon. */
+/** Whether the line says what the old one did, with its blanks filled in: a date, a tick, or words behind a colon. */
 function repeats(line: string, old: string): boolean {
   const form = RegExp.escape(withoutBlanks(old)).replace(/：|\\x3a/g, '$&[^：:]*')
   return Boolean(form) && new RegExp(`^${form}$`).test(withoutBlanks(line))
@@ -205,8 +205,9 @@ function fillCell(cell: Element, text: string, tracked: Tracked): string[] {
 
   function write(line: string, paragraph: Element) {
     const old = paragraphText(paragraph)
+    const isSame = paragraphs.length > 1 && old.replace(/\s/g, '') === line.replace(/\s/g, '')
     strikeOutFormulas(paragraph, tracked)
-    if (old.replace(/\s/g, '') !== line.replace(/\s/g, '')) replaceText(paragraph, 0, old.length, line, tracked)
+    if (!isSame) replaceText(paragraph, 0, old.length, line, tracked)
     above = paragraph
   }
 

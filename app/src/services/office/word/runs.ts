@@ -254,19 +254,18 @@ const COUNTS_PAGES_OR_CAPTIONS = /\b(PAGE|NUMPAGES|SECTIONPAGES|SEQ|STYLEREF)\b/
  * The fields among the old pieces whose text the new one has too, and no oftener. Where the same 5 is also a number of
  * years, none is sure to be the clause; pages and captions are counted on all the same.
  */
-function lastingFields(pieces: Stretch[][], old: string, text: string) {
-  const codes = new Map(pieces.map((piece) => [startOf(piece) - startOf(pieces[0]!), codeOf(piece)]))
+function lastingFields(pieces: Stretch[][], from: number, old: string, text: string) {
+  const codes = new Map(pieces.map((piece) => [startOf(piece) - from, codeOf(piece)]))
   const fields = pieces.filter(codeOf).flatMap((field) => {
     const [start, end, code] = [startOf(field), endOf(field), codeOf(field)]
-    const at = start - startOf(pieces[0]!)
     const isCounted = COUNTS_PAGES_OR_CAPTIONS.test(code)
     const point = isCounted ? '' : '\\.?' // clause 3 is not in 3.1, but a caption's 3.1 may be two fields
-    const shown = RegExp.escape(old.slice(at, at + end - start))
+    const shown = RegExp.escape(old.slice(start - from, end - from))
     const asSuch = new RegExp(`(?<!\\d${point})${shown}(?!${point}\\d)`, 'g')
     const placesIn = (text: string) => Array.from(text.matchAll(asSuch), ({ index }) => index)
     const [before, now] = [placesIn(old), placesIn(text)]
     const isSure = isCounted || before.every((place) => codes.get(place) === code)
-    const place = now[before.indexOf(at)]
+    const place = now[before.indexOf(start - from)]
     const copy = field.map(({ run }) => run.cloneNode(true) as Element)
     return isSure && now.length <= before.length && place !== undefined ? { start, end, place, copy } : []
   })
@@ -308,7 +307,7 @@ export function replaceText(paragraph: Element, start: number, end: number, text
     for (const { run } of gone) strikeOut(run, tracked)
   }
 
-  const fields = lastingFields(changed, whole.slice(from, to), added)
+  const fields = lastingFields(changed, from, whole.slice(from, to), added)
   let content: (string | Element[])[] = []
   let [done, written] = [from, 0] // of the old text, and of the new one
   for (const field of [...fields, { start: to, end: to, place: added.length, copy: [] }]) {
