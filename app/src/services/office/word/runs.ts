@@ -109,12 +109,10 @@ function splitAt(paragraph: Element, offset: number) {
 /** A run in the format of another, or in the one that an empty paragraph has in store. */
 export function createRun(paragraph: Element, model: Element | undefined, text: string): Element {
   const run = make(paragraph, 'w:r')
-  const format = (childAt(model, 'w:rPr') ?? childAt(paragraph, 'w:pPr', 'w:rPr'))?.cloneNode(true) as
-    | Element
-    | undefined
+  const format = childAt(model, 'w:rPr') ?? childAt(paragraph, 'w:pPr', 'w:rPr')
   if (format) {
-    for (const name of ['w:ins', 'w:del', 'w:moveFrom', 'w:moveTo', 'w:rPrChange']) remove(childAt(format, name))
-    run.appendChild(format)
+    const own = run.appendChild(format.cloneNode(true)) as Element
+    for (const name of ['w:ins', 'w:del', 'w:moveFrom', 'w:moveTo', 'w:rPrChange']) remove(childAt(own, name))
   }
   for (const piece of text.split(/([\n\t])/).filter(Boolean)) {
     const part = make(paragraph, piece === '\n' ? 'w:br' : piece === '\t' ? 'w:tab' : 'w:t')
@@ -292,18 +290,19 @@ export function replaceText(paragraph: Element, start: number, end: number, text
   const changed = pieces.filter((piece) => startOf(piece) < differsTo && endOf(piece) > differsFrom)
   // A field changes with all that it shows.
   const [from, to] = changed.length ? [startOf(changed[0]!), endOf(changed.at(-1)!)] : [differsFrom, differsTo]
-  const words = text.slice(sameStart, text.length - sameEnd)
-  const added = whole.slice(from, differsFrom) + words + whole.slice(differsTo, to)
+  const added =
+    whole.slice(from, differsFrom) + text.slice(sameStart, text.length - sameEnd) + whole.slice(differsTo, to)
 
-  function rewrite(start: number, end: number, content: (string | Element[])[]) {
-    if (content.join('') === whole.slice(start, end)) return
-    const gone = changed.filter((piece) => startOf(piece) >= start && endOf(piece) <= end).flat()
-    const before = pieces.findLast((piece) => endOf(piece) <= start) ?? []
+  /** Words and fields take the place of the old pieces between two offsets. */
+  function rewrite(first: number, last: number, content: (string | Element[])[]) {
+    if (content.join('') === whole.slice(first, last)) return
+    const gone = changed.filter((piece) => startOf(piece) >= first && endOf(piece) <= last).flat()
+    const before = pieces.findLast((piece) => endOf(piece) <= first) ?? []
     const model = (longestOf(gone) ?? longestOf(before) ?? longestOf(pieces[0] ?? []))?.run
     const runs = content.flatMap((part) => (typeof part === 'string' ? createRun(paragraph, model, part) : part))
-    const last = (gone.at(-1) ?? before.at(-1))?.run
-    const next = last ? last.nextSibling : pieces[0]?.[0]?.run
-    if (runs.length) addRuns(runs, ((last ?? next)?.parentNode ?? paragraph) as Element, next ?? null, tracked)
+    const place = (gone.at(-1) ?? before.at(-1))?.run
+    const next = place ? place.nextSibling : pieces[0]?.[0]?.run
+    if (runs.length) addRuns(runs, ((place ?? next)?.parentNode ?? paragraph) as Element, next ?? null, tracked)
     for (const { run } of gone) strikeOut(run, tracked)
   }
 
