@@ -1,10 +1,9 @@
 // Which answer of the model a piece of work carries out. It chose all calls of one answer before it saw any result.
 import { AsyncLocalStorage } from 'node:async_hooks'
 
-const answers = new AsyncLocalStorage<number>()
-let answerCount = 0
+const answers = new AsyncLocalStorage<object>()
 
-export const runForAnswer = <T>(task: () => Promise<T>) => answers.run(++answerCount, task)
+export const runForAnswer = <T>(task: () => Promise<T>) => answers.run({}, task)
 /** Undefined for a call that no model has chosen. */
 export const getAnswerAtWork = () => answers.getStore()
 
@@ -12,7 +11,7 @@ export interface Given<Item> {
   last: Item
   /** What the model had when it gave the answer that `last` came from. */
   before?: Item
-  answer?: number
+  answer?: object
 }
 
 export function give<Item>(given: Given<Item> | undefined, last: Item): Given<Item> {

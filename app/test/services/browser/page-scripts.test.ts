@@ -183,7 +183,9 @@ describe('in a page', () => {
       [true, buttons('12, 15, 7'), buttons('13, 16, 8')],
       [false, rows('Ann, Bob, Cem'), rows('Ann, Cem, Dan')],
       [false, `${buttons('Pay, Cancel')}<i>Total 5</i>`, `${buttons('Pay, Cancel')}<i>Total 9</i>`],
-      [false, list((text) => `<p>${text}<input value="1">${icons}</p>`)('Ann, Bob'), 'Ann<input value="3">Bob'],
+      [true, `<ul><li>Ann ${buttons('Delete, Undo')}</ul>`, `<ul><li>Ann ${buttons('Archive, Delete')}</ul>`],
+      [false, rows('Ann, Bob'), rows('Ann: 2 new mails, Bob')],
+      [false, `<p>Team</p>${icons}<p>Ann: hello</p>`, '<p>Team</p><p>Bob: bye</p>'],
     ]
     await open('')
     for (const [isOther, before, now] of cases) {
@@ -195,17 +197,25 @@ describe('in a page', () => {
     }
   })
 
-  test('what a refusal says counts from the next answer on, and figures alone no more', async () => {
-    await open(rows('Elm 3.1, Fir 2.9'))
-    const ref = (await snapshot()).elements[0]?.ref
-    const pointIn = (answer: number) => run(buildClickCoordsScript({ ...targetOf({ ref }), answer }))
-    await drawInto(rows('Elm 3.2, Fir 2.9'))
-    const error = expect.stringMatching(/「Elm 3.1 Delete」.*「Elm 3.2 Delete」/)
-    for (const answer of [1, 1]) expect(await pointIn(answer)).toMatchObject({ ok: false, error })
-    await drawInto(rows('Elm 3.3, Fir 2.9'))
-    expect(await pointIn(2)).toMatchObject({ ok: true })
-    await drawInto(rows('Fir 3.3, Elm 2.9'))
-    expect(await pointIn(3)).toMatchObject({ ok: false })
+  test('once words are gone, those that stayed name the item, in whatever script', async () => {
+    for (const [first, ...later] of [
+      ['Elm 3.1, Fir 2.9', 'Elm 3.2, Fir 2.9', 'Elm 3.7, Fir 2.9', 'Fir 3.7, Elm 2.9'],
+      [
+        '工资 3分钟前, 备份 5分钟前',
+        '工资 4分钟前, 备份 6分钟前',
+        '工资 7分钟前, 备份 8分钟前',
+        '网站 7分钟前, 工资 8分钟前',
+      ],
+    ]) {
+      await open(rows(first!))
+      const ref = (await snapshot()).elements[0]?.ref
+      const isReached: boolean[] = []
+      for (const texts of later) {
+        await drawInto(rows(texts))
+        isReached.push((await pointOf({ ref })).ok)
+      }
+      expect(isReached, first).toEqual([false, true, false])
+    }
   })
 
   test('what is sold out or taken can be told from what is to be had', async () => {

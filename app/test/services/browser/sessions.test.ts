@@ -2,12 +2,12 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import type { ReceivedRequest } from '../../fixtures/agent/model-service.ts'
+import type { ReceivedRequest, ScriptedAnswer, ScriptedCall } from '../../fixtures/agent/model-service.ts'
 import { shownTexts } from '../../fixtures/desktop/desktop.ts'
 import { descendantsOf, isRunning } from '../../fixtures/processes.ts'
 import { until } from '../../fixtures/waiting.ts'
 import { answered, newChat, send, textOfRequest, view } from '../../renderer/sessions/session-steps.ts'
-import { ENGINES, startBrowserDesk } from './browser-steps.ts'
+import { ENGINES, rowsOf, startBrowserDesk } from './browser-steps.ts'
 
 test('sessions never see each other’s cookies, and a page follows its session off screen and back', async () => {
   const { app, site, shownSession, visitor } = await startBrowserDesk([{ text: 'hello' }])
@@ -117,6 +117,36 @@ test('nothing is sent from a page that has lost what was filled in, before the a
   await call('observe')
   await call('click', pay)
   expect(await read('said.textContent', '1')).toBe('paid;')
+})
+
+test.each(ENGINES)('%s saves no form of which the model filled in only a part', async (engine) => {
+  const answers: ScriptedAnswer[] = []
+  const { app, shownSession, visitor } = await startBrowserDesk((_, index) => answers[index]!)
+  const { open, call, read } = visitor({ sessionId: shownSession, engine })
+  await open('/')
+  await call('evaluate', {
+    script: `
+      document.body.innerHTML = '<p><b>Cake</b> <input name="count" value="1"> <input name="price" value="4"> <i>4 €</i></p>' +
+        '<p><b>Bread</b> <input name="count" value="2"> <input name="price" value="2"> <i>4 €</i></p><button>Save</button>'
+      const [name, count, price, sum] = document.querySelector('p').children
+      document.body.oninput = () => { sum.textContent = count.value * price.value + ' €' }
+      document.querySelector('button').onclick = () => { document.title = [name.textContent, count.value, price.value] }`,
+  })
+  const [count, price, , , save] = rowsOf((await call('snapshot')).elements).map(({ ref }) => ref)
+  const fill = (ref: unknown, text: string) => ({ name: 'browser_fill', args: { engine, ref, text } })
+  const click = { name: 'browser_click', args: { engine, ref: save } }
+  async function saved(...toolCalls: ScriptedCall[]) {
+    const done = `done ${answers.length}`
+    answers.push({ toolCalls }, { text: done })
+    await send(app.page, 'save it')
+    await answered(app.page, done)
+    return read('document.title')
+  }
+  expect(await saved(fill(count, '3'), fill(price, '25'), click)).toBe('Cake,3,25') // the sum is the page's own
+  await call('evaluate', { script: `document.querySelector('b').textContent = 'Tart'` })
+  expect(await saved(fill(price, '30'), click)).toBe('Cake,3,25')
+  expect(textOfRequest(app.model.requests.at(-1)!).match(/「[^」]*Cake[^」]*」，现在属于「[^」]*Tart/g)).toHaveLength(2)
+  expect(await saved(fill(price, '30'), click)).toBe('Tart,3,30')
 })
 
 test('a click that still waits for its button when the user stops the run is never made', async () => {

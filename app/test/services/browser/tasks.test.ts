@@ -226,13 +226,14 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
       errorCode: 'REF_EXPIRED',
       retryable: false,
       error: expect.stringMatching(/「Room 1 Book」.*「Room 2 Book」/),
-      suggestedFix: expect.stringContaining('重复同一调用'),
+      suggestedFix: expect.stringContaining('重复未执行的调用'),
     })
     await call('click', { ref: room })
     expect(await read('document.title')).toBe('Room 2')
 
     // What the agent writes makes no other row of it, and a refusal tells of all that can be clicked there.
-    const row = (count: number) => `<p><input value="${count}"><button>Save</button><button>Drop</button><b></b></p>`
+    const row = (count: number) =>
+      `<p><input value="${count}"><button>Save</button><button>Drop</button><b>in stock</b></p>`
     await call('evaluate', { script: `document.body.innerHTML = ${JSON.stringify(row(1) + row(2))}` })
     const [count, save, drop] = await buttons()
     await call('fill', { ref: count, text: '7' })
@@ -240,6 +241,34 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     await call('evaluate', { script: `document.querySelector('b').textContent = 'sold out'` })
     expect(await attempt('click', { ref: save })).toMatchObject({ errorCode: 'REF_EXPIRED' })
     for (const ref of [save, drop]) await call('click', { ref })
+  },
+
+  async 'rows whose words never rest'({ open, call, attempt, read }) {
+    await open('/')
+    await call('evaluate', {
+      script: `
+        document.body.innerHTML = '<p title=""><b></b> <button>Accept</button></p>'.repeat(3)
+        window.draw = (newest, seconds) => document.querySelectorAll('p').forEach((row, i) => {
+          row.firstChild.textContent = 'Order ' + (newest - i) + ', ' + (seconds + 9 * i) + ' s ago'
+          row.lastChild.onclick = () => { document.title = row.firstChild.textContent }
+          row.lastChild.onmouseover = () => { row.lastChild.title = '' }
+          row.lastChild.title = 'Accept the order'
+        })
+        draw(1041, 5)`,
+    })
+    const draw = (newest: number, seconds: number) => call('evaluate', { script: `draw(${newest}, ${seconds})` })
+    const buttons = async () => rowsOf((await call('snapshot')).elements).map(({ ref }) => ref)
+    const [, second] = await buttons()
+    await draw(1041, 7)
+    expect(await attempt('click', { ref: second })).toMatchObject({ error: expect.stringMatching(/14 s.*「.*16 s/) })
+    await draw(1042, 9)
+    expect(await attempt('click', { ref: second })).toMatchObject({ error: expect.stringMatching(/1040.*「.*1041/) })
+    const [, , third] = await buttons()
+    for (const seconds of [11, 13]) {
+      await draw(1042, seconds)
+      await call('click', { ref: third }) // as it was known before
+      expect(await read('document.title')).toBe(`Order 1040, ${seconds + 18} s ago`)
+    }
   },
 
   async 'a page that strips what its server did not send'({ open, call, read }) {

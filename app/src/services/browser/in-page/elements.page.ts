@@ -65,11 +65,7 @@ export function labelOf(element: Element): string {
 }
 
 /** What has no box is not drawn, and its `innerText` would be all that it hides. */
-function isDrawn(element: Element): boolean {
-  const range = new Range()
-  range.selectNodeContents(element)
-  return range.getClientRects().length > 0
-}
+const isDrawn = (element: Element) => rectsIn(element).length > 0
 
 /** What web components draw themselves, which may be a whole shop: `innerText` leaves it out. */
 export const shadowTextsIn = (root: ParentNode): string[] => [...root.querySelectorAll('*')].flatMap(shadowTextsOf)
@@ -223,20 +219,20 @@ export interface Aim extends Point {
   ownLabel?: true
 }
 
-function textRectsIn(element: Element): DOMRect[] {
+export function* textNodesIn(element: Element) {
   const texts = element.ownerDocument.createTreeWalker(element, NodeFilter.SHOW_TEXT)
+  while (texts.nextNode()) yield texts.currentNode as Text
+}
+
+function rectsIn(node: Node) {
   const range = new Range()
-  const rects: DOMRect[] = []
-  while (texts.nextNode() && rects.length < MAX_AIMS) {
-    range.selectNodeContents(texts.currentNode)
-    rects.push(...range.getClientRects())
-  }
-  return rects
+  range.selectNodeContents(node)
+  return range.getClientRects()
 }
 
 /** Where a click reaches the element: of a link that wraps, the middle of its box may lie beside both of its lines. */
 export function aimAt(element: Element): Aim {
-  const ofLabel = hasTag(element, 'label') ? textRectsIn(element) : []
+  const ofLabel = hasTag(element, 'label') ? textNodesIn(element).flatMap(rectsIn).take(MAX_AIMS) : []
   const parts = [undefined, ...[...element.getClientRects()].slice(0, MAX_AIMS), ...ofLabel]
   const aims = parts.map((part) => tryAim(element, centreOf(absoluteRect(element, part))))
   return aims.find(({ coveredBy }) => !coveredBy) ?? aims[0]!

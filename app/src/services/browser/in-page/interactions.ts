@@ -1,7 +1,6 @@
 // The host's half of the scripts that find an element and work on it.
 
 import { isFilled, listOf, textOf, trimmed } from '../../../foundation/base/unknown-value.ts'
-import { getAnswerAtWork } from '../../../foundation/core-client/answer-of-call.ts'
 import { numberWithin } from '../call-args.ts'
 import type { ElementArgs, WaitArgs } from '../engine.ts'
 import { type FrameSpec, normalizeFrameSpec } from './frame-spec.ts'
@@ -39,7 +38,6 @@ export const targetOf = ({ ref, selector, frame }: ElementArgs): Target => ({
   ref: textOf(ref),
   selector: textOf(selector),
   frame: normalizeFrameSpec(frame),
-  answer: getAnswerAtWork(),
 })
 
 export const buildPostKeeperScript = builderOf('postKeeper')

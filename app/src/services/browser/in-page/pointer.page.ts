@@ -43,29 +43,33 @@ function clickPointOf(element: Element): Attempt<ClickPoint> {
   }
 }
 
-const CLICK_EVENTS = [
-  'pointerdown',
-  'mousedown',
-  'pointerup',
-  'mouseup',
-  'click',
-  'auxclick',
-  'dblclick',
-  'contextmenu',
-]
+const CLICKS = ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click', 'auxclick', 'dblclick', 'contextmenu']
 
-/** Should the control say something else when the click comes, nothing in the page hears of it, and `endClick` tells. */
+/**
+ * Should the control say something else when the click comes, nothing in the page hears of it, and `endClick` tells. The
+ * look comes with the mouse, before a tooltip takes the control's name, and none after the press, which may change it.
+ */
 export const beginClick: PageScripts['beginClick'] = (target) => {
+  const [coming, whole] = [new AbortController(), new AbortController()]
   let found: Attempt | undefined
+  let lookedAt = 0
+  const isRefused = () => found?.ok === false && isRefFailureError(found)
+  function look({ timeStamp }: Event) {
+    if (timeStamp !== lookedAt && !isRefused()) found = resolveNamed(target)
+    lookedAt = timeStamp // one movement is told as several events
+  }
   function hear(event: Event) {
-    found ??= resolveNamed(target)
-    if (found.ok || !isRefFailureError(found)) return
+    coming.abort()
+    if (!found) look(event)
+    if (!isRefused()) return
     event.preventDefault()
     event.stopImmediatePropagation()
   }
-  for (const type of CLICK_EVENTS) addEventListener(type, hear, true)
+  for (const type of ['pointerover', 'pointermove'])
+    addEventListener(type, look, { capture: true, signal: coming.signal })
+  for (const type of CLICKS) addEventListener(type, hear, { capture: true, signal: whole.signal })
   window.__zolvarEndClick = () => {
-    for (const type of CLICK_EVENTS) removeEventListener(type, hear, true)
+    for (const listening of [coming, whole]) listening.abort()
     return found?.ok === false ? found : { ok: true }
   }
   return { ok: true }

@@ -6,8 +6,6 @@ export interface Target {
   ref: string
   selector: string
   frame: FrameSpec
-  /** The model's answer that the call is part of. */
-  answer?: number
 }
 
 export interface Offset {

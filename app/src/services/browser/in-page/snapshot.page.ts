@@ -34,7 +34,7 @@ import type {
   SnapshotPlan,
   SnapshotSample,
 } from './snapshot.ts'
-import { type KnownControls, knownOf, nameOf, textOf } from './surroundings.page.ts'
+import { type KnownControls, knownOf, nameOf } from './surroundings.page.ts'
 import { previewOf, TEXT_PREVIEW_LENGTH } from './text-preview.ts'
 
 const SNAPSHOT_SCAN_LIMIT = 20_000
@@ -218,7 +218,7 @@ function tellAlikeApart(elements: SnapshotElement[], refs: Record<string, Elemen
   for (const rows of groups.values()) {
     const controls = rows.map(({ ref }) => refs[ref]!)
     knownOf(controls).forEach((each, index) => {
-      const [row, text] = [rows[index]!, textOf(each.said).slice(0, NEAR_LENGTH)]
+      const [row, text] = [rows[index]!, each.text.slice(0, NEAR_LENGTH)]
       known[row.ref] = each
       if (rows.length > 1 && text !== row.name) row.near = text
     })
@@ -272,7 +272,8 @@ const textsOfFrames = () =>
 
 /** An application has yet to draw itself. */
 function awaitsScripts() {
-  if (!document.scripts.length) return false
+  const showsFrame = [...frameElementsIn(document)].some((frame) => frame.clientWidth > 1 && frame.clientHeight > 1)
+  if (!document.scripts.length || showsFrame) return false
   const { textLength, interactiveCount, canvasCount, svgCount, imageCount } = contentSignals()
   return textLength + interactiveCount + canvasCount + svgCount + imageCount === 0
 }

@@ -1,116 +1,121 @@
-// What a control is known by, and whether it still says that. Many pages draw a changed list into the elements that they
-// have: once a mail is deleted, the next "Delete" is of the one behind it.
+// A control may be used while its item still says every word that the agent has read there; more may have come. Once words
+// are gone, the call is refused, and from then on those that stayed name the item, or all that it says now if others share
+// them. For many pages draw a changed list into the elements that they have: once a mail is deleted, the next "Delete" is
+// of the one behind it.
 import { oneLine } from '../../../foundation/base/unknown-value.ts'
 import { matches } from './dom.page.ts'
-import { attributeOf, labelOf, ownLabelOf, shownValueOf, textIn } from './elements.page.ts'
+import { attributeOf, labelOf, ownLabelOf, shownValueOf, textIn, textNodesIn } from './elements.page.ts'
 
-/** Long rows may begin alike. */
-const KNOWN_LENGTH = 300
+/** A larger part of the page is known by how it begins. */
+const KNOWN_WORDS = 60
+const TOLD_LENGTH = 300
 const ROW = 'tr, li, [role=row], [role=listitem]'
-const FIELD = 'input, select, textarea'
-const WRITTEN_INTO = 'input:not([type=submit], [type=button]), textarea, [contenteditable]'
+const WRITTEN_INTO = 'input:not([type=submit], [type=button]), select, textarea, [contenteditable]'
+/** Also a number in between: "17s" is two. */
+const WORD = /\p{N}+|[\p{L}\p{M}]+|\S/gu
+const WITH_VALUE = ':is(input, select, textarea):not([type=hidden], [type=submit], [type=checkbox], [type=radio])'
 
-interface Item {
-  item: Element
-  /** The places of those fields in it whose values tell the items apart. */
-  fields: number[]
-}
+/** Each part counts by itself: "Delete" must still stand on the button, and not on another one in its row. */
+export type Words = [name: string[], around: string[], values: string[]]
 
-export interface Known extends Item {
+export interface Known {
   control: Element
-  /** What the item said when the agent last read of it: the values of those fields, then its words. */
-  said: string[]
-  /** What it said when a call was refused. The agent reads that before its next answer. */
-  told?: { said: string[]; answer?: number }
-  wasTold?: true
+  /** The part of the page that tells the control from those that read alike. */
+  item: Element
+  /** What the agent was told that it says. */
+  text: string
+  words: Words
+  /** The words are those that stayed. */
+  isNamed?: boolean
 }
 
 /** By the refs of the last snapshot. */
 export type KnownControls = Record<string, Known>
 
-/** For each of several controls the largest part of the page that holds none of the others. */
-function itemsOf(alike: Element[]): Element[] {
+/** What the item of a control said and what it says now, if words are gone. */
+export function changeOf(known: Known, controls: KnownControls): { before: string; now: string } | undefined {
+  const all = Object.values(controls)
+  const others = all.filter(({ control }) => !known.item.contains(control))
+  const isOwn = (words: Words) => words.flat().length > 0 && !others.some((other) => hasAll(other.words, words))
+  const names = (window.__zolvarNames ??= [])
+  const staying = stayingOf(known)
+  if (hasAll(staying, known.words) || names.some((name) => hasAll(staying, name) && isOwn(name))) return undefined
+
+  const before = known.text
+  if (known.isNamed) names.push(known.words)
+  // The agent is told of all that can be clicked there.
+  for (const each of all.filter(({ item }) => item === known.item)) {
+    const words = stayingOf(each)
+    const isNamed = isOwn(words)
+    Object.assign(each, read(each.control, each.item), isNamed && { words }, { isNamed })
+  }
+  return { before, now: known.text }
+}
+
+/** What the agent writes, and what the page works out at once from it, makes no other item of what lies around. */
+export function followWriting(field: Element, controls: KnownControls) {
+  if (!matches(field, `${WITH_VALUE}, [contenteditable]`)) return
+  const written = shownValueOf(field)
+  const unchanged = Object.values(controls).filter((known) => {
+    const [name, around] = known.words
+    return known.item.contains(field) && hasAll(stayingOf(known), [name, around, []])
+  })
+  setTimeout(() => {
+    if (shownValueOf(field) !== written) return // the list was drawn anew
+    for (const known of unchanged) Object.assign(known, read(known.control, known.item))
+  })
+}
+
+/**
+ * Of several controls that read alike, each is known by the largest part of the page that holds none of the others. An
+ * icon says nothing there, but the row around it does. One that has no like is known by its name, or in a list by its row.
+ */
+export function knownOf(alike: Element[]): Known[] {
   const held = new Map<Element, number>()
   for (const control of alike)
     for (let at: Element | null = control; at; at = at.parentElement) held.set(at, (held.get(at) ?? 0) + 1)
   return alike.map((control) => {
-    let item = control
-    while (item.parentElement && held.get(item.parentElement) === 1) item = item.parentElement
-    return item
+    const parts: Element[] = []
+    for (let at: Element | null = control; at && held.get(at)! < alike.length; at = at.parentElement) parts.push(at)
+    const largest = parts.findLastIndex((part) => held.get(part) === 1)
+    const readings = Iterator.from(parts.slice(largest)).map((part) => read(control, part))
+    return readings.find(({ text }) => text) ?? read(control, control.closest(ROW) ?? control)
   })
 }
 
-const valuesIn = (item: Element) => [...item.querySelectorAll(FIELD)].map(shownValueOf)
+/** What the agent reads there now. */
+function read(control: Element, item: Element): Known {
+  const texts = textsOf(control, item)
+  const [name, around, values] = texts
+  const text = oneLine([values, around.includes(name) ? '' : name, around].join(' ')).slice(0, TOLD_LENGTH)
+  return { control, item, text, words: texts.map((part) => [...wordsIn(part).take(KNOWN_WORDS)]) as Words }
+}
+
+const textsOf = (control: Element, item: Element): [name: string, around: string, values: string] => [
+  nameOf(control),
+  item === control ? '' : oneLine(textAround(item)),
+  Array.from(item.querySelectorAll(WITH_VALUE), shownValueOf).join(' '),
+]
 
 /** Not by what the agent itself may write into it. */
 export const nameOf = (control: Element) =>
   oneLine(matches(control, WRITTEN_INTO) ? ownLabelOf(control) || attributeOf(control, 'name') : labelOf(control))
 
 /** Without what is chosen or written there. */
-const wordsAround = (item: Element) =>
+const textAround = (item: Element) =>
   [...item.querySelectorAll('select, [contenteditable]')].reduce(
     (text, field) => text.replace(textIn(field), ''),
     textIn(item),
   )
 
-function readItem(control: Element, { item, fields }: Item): string[] {
-  const values = valuesIn(item)
-  const name = nameOf(control)
-  const around = item === control ? '' : oneLine(wordsAround(item))
-  return [...fields.map((at) => values[at] ?? ''), around.includes(name) ? '' : name, around]
+/** Of its words those that it still says, be it in what does not show: a menu that opens below the mouse is there before. */
+function stayingOf({ control, item, words }: Known): Words {
+  const hidden = [textInHtml(control), textInHtml(item), '']
+  const now = textsOf(control, item).map((text, part) => new Set(wordsIn(`${text} ${hidden[part]}`)))
+  return words.map((some, part) => some.filter((word) => now[part]!.has(word))) as Words
 }
 
-export const textOf = (said: string[]) => oneLine(said.join(' ')).slice(0, KNOWN_LENGTH)
-
-/** An icon says nothing: the row around it does. */
-function withWords(control: Element, item: Element): Element {
-  let at = item
-  while (at.parentElement && !textOf(readItem(control, { item: at, fields: [] })) && !valuesIn(at).some(Boolean))
-    at = at.parentElement
-  return at
-}
-
-/** Of controls that read alike. One that has no like is known by its name, or in a list by its row. */
-export function knownOf(alike: Element[]): Known[] {
-  const parts = alike.length > 1 ? itemsOf(alike) : alike.map((control) => control.closest(ROW) ?? control)
-  const items = parts.map((item, index) => withWords(alike[index]!, item))
-  const values = items.map(valuesIn)
-  const fields = [...(values[0] ?? []).keys()].filter((at) => new Set(values.map((each) => each[at])).size > 1)
-  return items.map((item, index) => {
-    const control = alike[index]!
-    return { control, item, fields, said: readItem(control, { item, fields }) }
-  })
-}
-
-/** What the agent writes into an item makes no other item of it. */
-export function noteWritten(field: EventTarget | null, controls: KnownControls) {
-  for (const { item, fields, said } of Object.values(controls)) {
-    const at = fields.findIndex((place) => item.querySelectorAll(FIELD)[place] === field)
-    if (at >= 0) said[at] = shownValueOf(field as Element)
-  }
-}
-
-const wordsOf = (text: string) => text.replace(/[^\p{L}]+/gu, ' ').trim()
-
-/** What the control was known by and what it says now, if that differs. It differs once: then the agent has read both. */
-export function changeOf(
-  known: Known,
-  controls: KnownControls,
-  answer?: number,
-): { before: string; now: string } | undefined {
-  const { control, item, told } = known
-  // All calls of one answer were chosen before the first of them was refused.
-  if (told && (!answer || told.answer !== answer))
-    Object.assign(known, { said: told.said, wasTold: true, told: undefined })
-  const said = readItem(control, known)
-  const [before, now] = [textOf(known.said), textOf(said)]
-  // A price that never rests costs one call more, and not each.
-  if (now !== before && !(known.wasTold && wordsOf(now) === wordsOf(before))) {
-    known.told = { said, answer }
-    return { before, now }
-  }
-  // Who has read what an item says now knows that for all that can be clicked in it.
-  if (known.wasTold && now === before)
-    for (const each of Object.values(controls)) if (each.item === item) each.said = readItem(each.control, each)
-  return undefined
-}
+const textInHtml = (element: Element) => [...textNodesIn(element).map(({ data }) => data)].join(' ')
+const wordsIn = (text: string) => text.matchAll(WORD).map(([word]) => word)
+const hasAll = (words: Words, asked: Words) =>
+  asked.every((some, part) => some.every((word) => words[part]!.includes(word)))

@@ -11,7 +11,7 @@ import {
   readableFrames,
 } from './frames.page.ts'
 import type { Attempt, Failure, Target, TargetDiagnostics } from './reports.ts'
-import { changeOf, type KnownControls } from './surroundings.page.ts'
+import { changeOf, type KnownControls, type Words } from './surroundings.page.ts'
 
 declare global {
   interface Window {
@@ -19,12 +19,14 @@ declare global {
     __zolvarRefs?: Record<string, Element>
     __zolvarRefSnapshotId?: string
     __zolvarKnown?: KnownControls
+    /** The names of items that are drawn elsewhere by now. */
+    __zolvarNames?: Words[]
   }
 }
 
 const NO_SNAPSHOT = '本会话尚无有效的 snapshot（或它已被关闭）；请先调用 browser_snapshot 再操作 ref'
 
-const CHANGED_FIX = '若它仍是要操作的那一项，重复同一调用即可；否则请重新 browser_snapshot 取新 ref'
+const CHANGED_FIX = '若它仍是要操作的那一项，重复未执行的调用即可；否则请重新 browser_snapshot 取新 ref'
 
 /** A selector that can't be parsed finds nothing. */
 export function queryAll(doc: Document, selector: string): ArrayLike<Element> {
@@ -92,21 +94,13 @@ export function resolveTarget(target: Target): Attempt<{ element: Element }> {
 export function resolveNamed(target: Target): Attempt<{ element: Element }> {
   const found = resolveTarget(target)
   if (!found.ok || !target.ref) return found
-  const { element } = found
-  const views = [element.ownerDocument.defaultView, window]
-  const controls = views.map((view) => view?.__zolvarKnown).find((each) => each?.[target.ref.trim()]) ?? {}
-  const known = controls[target.ref.trim()]
-  const change = known && changeOf(known, controls, target.answer)
+  const ref = target.ref.trim()
+  const views = [found.element.ownerDocument.defaultView, window]
+  const controls = views.map((view) => view?.__zolvarKnown).find((each) => each?.[ref]) ?? {}
+  const change = controls[ref] && changeOf(controls[ref], controls)
   if (!change) return found
-  const error = `页面已重绘：${target.ref} 在 snapshot 时属于「${change.before}」，现在属于「${change.now}」；未执行操作`
-  return {
-    ok: false,
-    error,
-    errorCode: REF_FAILURE.EXPIRED,
-    ref: target.ref,
-    url: location.href,
-    suggestedFix: CHANGED_FIX,
-  }
+  const error = `页面已重绘：${ref} 原先属于「${change.before}」，现在属于「${change.now}」；本次调用未执行，同一回答中其后按 ref 操作此页面的调用也都不执行`
+  return { ok: false, error, errorCode: REF_FAILURE.EXPIRED, ref, url: location.href, suggestedFix: CHANGED_FIX }
 }
 
 const carryOut = <Answer>(found: Attempt<{ element: Element }>, act: (element: Element) => Answer): Answer | Failure =>

@@ -2,9 +2,9 @@
 import { oneLine, textOf } from '../../../foundation/base/unknown-value.ts'
 import { PAGE_ERROR_MARKER, TIMELINE_BINDING, TIMELINE_CHANNEL, UNHANDLED_REJECTION_MARKER } from '../journals/marks.ts'
 import { ofElement } from './dom.page.ts'
-import { attributeOf, isPassword, propertyOf, textIn } from './elements.page.ts'
+import { attributeOf, isPassword, propertyOf, textIn, textNodesIn } from './elements.page.ts'
 import type { PageScripts } from './scripts.ts'
-import { noteWritten } from './surroundings.page.ts'
+import { followWriting } from './surroundings.page.ts'
 
 declare global {
   interface Window {
@@ -133,13 +133,8 @@ function isReadable(element: Element): boolean {
 }
 
 function messageIn(region: Element): string {
-  const nodes = document.createTreeWalker(region, NodeFilter.SHOW_TEXT)
-  const texts: string[] = []
-  while (nodes.nextNode()) {
-    const { textContent, parentElement } = nodes.currentNode
-    if (textContent?.trim() && parentElement && isReadable(parentElement)) texts.push(textContent)
-  }
-  const text = oneLine(texts.join(' '))
+  const nodes = textNodesIn(region).filter(({ data, parentElement }) => data.trim() && isReadable(parentElement!))
+  const text = oneLine([...nodes.map(({ data }) => data)].join(' '))
   return /(…|\.\.\.)$/.test(text) ? '' : text // "Saving…" tells no outcome
 }
 
@@ -195,7 +190,8 @@ export const timelineRecorder: PageScripts['timelineRecorder'] = () =>
     recordAlteredFields()
     recordPassingMessages()
     for (const type of PAGE_EVENT_TYPES) listen(document, type, recordElementEvent)
-    listen(document, 'input', ({ target }) => noteWritten(target, window.__zolvarKnown ?? {}))
+    for (const type of ['input', 'change', 'keyup'])
+      listen(document, type, (event) => followWriting(event.composedPath()[0] as Element, window.__zolvarKnown ?? {}))
     for (const reason of ['popstate', 'hashchange'])
       listen(window, reason, () => send('navigate', { reason, url: location.href }))
   })

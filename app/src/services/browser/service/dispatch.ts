@@ -4,10 +4,11 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { codedError } from '../../../foundation/base/coded-error.ts'
 import { createKeyedQueue } from '../../../foundation/base/keyed-queue.ts'
 import { codeOf, messageOf } from '../../../foundation/base/unknown-value.ts'
+import { getAnswerAtWork } from '../../../foundation/core-client/answer-of-call.ts'
 import { getStopOfCall } from '../../../foundation/core-client/run-cancel.ts'
 import type { AutomationEngine } from '../automation/playwright-runner.ts'
 import { type CallArgs, joinNotes, numberOr } from '../call-args.ts'
-import { enrichRefFailure } from '../element-refs.ts'
+import { enrichRefFailure, REF_FAILURE } from '../element-refs.ts'
 import type { EngineResult, LoadArgs, PageOperation, PageOperationArgs, PageOperations, PdfArgs } from '../engine.ts'
 import { FORM_PENDING } from '../engine.ts'
 import {
@@ -76,6 +77,8 @@ export type Dispatch = ReturnType<typeof createDispatch>
 
 export function createDispatch({ view, automation, sessions, journals, log }: DispatchDeps) {
   const inTurn = createKeyedQueue()
+  /** Of an answer of the model: it chose the rest of its calls for the page that it had read. */
+  const refusals = new WeakMap<object, EngineResult>()
   const engines = { [ENGINE_BROWSERVIEW]: view, [ENGINE_PLAYWRIGHT]: automation }
 
   const recordOf = (sessionId: unknown) => sessions.getMeta(journals.keyOf(sessionId))
@@ -117,6 +120,11 @@ export function createDispatch({ view, automation, sessions, journals, log }: Di
     getStopOfCall()?.throwIfAborted() // it may have waited, for its turn or for a page
     const isLost = () => sessions.getMeta(key)?.work === 'lost'
     if (ACTS.has(name) && isLost()) return LOOK_FIRST
+    const { ref, toRef }: CallArgs<'ref' | 'toRef'> = args
+    const actsByRef = (ACTS.has(name) || name === 'hover') && Boolean(ref || toRef)
+    const answer = actsByRef ? getAnswerAtWork() : undefined
+    const refusal = answer && refusals.get(answer)
+    if (refusal) return refusal
     const unanswered = ACTS.has(name) ? journals.network(key).unanswered : undefined
     unanswered?.clear()
     const result = await operations[name](args).catch((error) => {
@@ -125,6 +133,8 @@ export function createDispatch({ view, automation, sessions, journals, log }: Di
       sessions.updateMeta(key, { work: codeOf(error) === 'BROWSER_GONE' ? 'lost' : 'done' })
       throw codeOf(error) === 'PAGE_TIMEOUT' ? codedError('PAGE_TIMEOUT', OUTCOME_UNKNOWN, { retryable: false }) : error
     })
+    const isRedrawn = result.errorCode === REF_FAILURE.EXPIRED && !result.currentSnapshotId // the ref itself counts
+    if (answer && isRedrawn) refusals.set(answer, result)
     if (!result.ok) return result
     if (ACTS.has(name) && !isLost()) sessions.updateMeta(key, { work: 'done' })
     for (let waited = 0; unanswered?.size && waited < ANSWER_WAIT_MS; waited += 20) await sleep(20)
