@@ -1,5 +1,4 @@
 // The host's half of the scripts that find an element and work on it.
-
 import { isFilled, listOf, textOf, trimmed } from '../../../foundation/base/unknown-value.ts'
 import { numberWithin } from '../call-args.ts'
 import type { ElementArgs, WaitArgs } from '../engine.ts'

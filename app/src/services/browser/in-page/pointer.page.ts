@@ -45,21 +45,19 @@ function clickPointOf(element: Element): Attempt<ClickPoint> {
 
 const CLICKS = ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click', 'auxclick', 'dblclick', 'contextmenu']
 
-/**
- * Should the control say something else when the click comes, nothing in the page hears of it, and `endClick` tells. The
- * look comes with the mouse, before a tooltip takes the control's name, and none after the press, which may change it.
- */
+/** Should the control say something else when the click comes, nothing in the page hears of it, and `endClick` tells. */
 export const beginClick: PageScripts['beginClick'] = (target) => {
   const [coming, whole] = [new AbortController(), new AbortController()]
   let found: Attempt | undefined
   let lookedAt = 0
   const isRefused = () => found?.ok === false && isRefFailureError(found)
+  /** As the mouse comes, before a tooltip takes the name. One movement is told as several events. */
   function look({ timeStamp }: Event) {
     if (timeStamp !== lookedAt && !isRefused()) found = resolveNamed(target)
-    lookedAt = timeStamp // one movement is told as several events
+    lookedAt = timeStamp
   }
   function hear(event: Event) {
-    coming.abort()
+    coming.abort() // what the page says after the press is its answer
     if (!found) look(event)
     if (!isRefused()) return
     event.preventDefault()

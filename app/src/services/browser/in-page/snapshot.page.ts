@@ -1,5 +1,4 @@
 // One pass over the page that lists its elements of interest, stamps each with a ref, and counts what it left out.
-
 import { formatRef, REF_ATTRIBUTE, refLifecycleNote } from '../element-refs.ts'
 import { contentSignals } from './content-signals.page.ts'
 import { matches, ofDocument } from './dom.page.ts'
@@ -272,8 +271,8 @@ const textsOfFrames = () =>
 
 /** An application has yet to draw itself. */
 function awaitsScripts() {
-  const showsFrame = [...frameElementsIn(document)].some((frame) => frame.clientWidth > 1 && frame.clientHeight > 1)
-  if (!document.scripts.length || showsFrame) return false
+  const frames = document.readyState === 'complete' ? [...frameElementsIn(document)] : []
+  if (!document.scripts.length || frames.some(({ clientWidth }) => clientWidth > 1)) return false
   const { textLength, interactiveCount, canvasCount, svgCount, imageCount } = contentSignals()
   return textLength + interactiveCount + canvasCount + svgCount + imageCount === 0
 }

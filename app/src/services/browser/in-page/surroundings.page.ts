@@ -47,22 +47,26 @@ export function changeOf(known: Known, controls: KnownControls): { before: strin
   for (const each of all.filter(({ item }) => item === known.item)) {
     const words = stayingOf(each)
     const isNamed = isOwn(words)
-    Object.assign(each, read(each.control, each.item), isNamed && { words }, { isNamed })
+    Object.assign(each, read(each.control, each.item), { isNamed }, isNamed && { words })
   }
   return { before, now: known.text }
 }
 
 /** What the agent writes, and what the page works out at once from it, makes no other item of what lies around. */
-export function followWriting(field: Element, controls: KnownControls) {
+export function followWriting(event: Event) {
+  const field = event.composedPath()[0] as Element
   if (!matches(field, `${WITH_VALUE}, [contenteditable]`)) return
   const written = shownValueOf(field)
-  const unchanged = Object.values(controls).filter((known) => {
+  const unchanged = Object.values(window.__zolvarKnown ?? top?.__zolvarKnown ?? {}).filter((known) => {
     const [name, around] = known.words
     return known.item.contains(field) && hasAll(stayingOf(known), [name, around, []])
   })
   setTimeout(() => {
     if (shownValueOf(field) !== written) return // the list was drawn anew
-    for (const known of unchanged) Object.assign(known, read(known.control, known.item))
+    for (const known of unchanged) {
+      const [name, around] = stayingOf(known)
+      known.words = [name, around, read(known.control, known.item).words[2]]
+    }
   })
 }
 

@@ -1,5 +1,4 @@
 // The way of a call to an engine: which one runs it, when the other takes over, and what the session remembers of it.
-
 import { setTimeout as sleep } from 'node:timers/promises'
 import { codedError } from '../../../foundation/base/coded-error.ts'
 import { createKeyedQueue } from '../../../foundation/base/keyed-queue.ts'
@@ -77,7 +76,7 @@ export type Dispatch = ReturnType<typeof createDispatch>
 
 export function createDispatch({ view, automation, sessions, journals, log }: DispatchDeps) {
   const inTurn = createKeyedQueue()
-  /** Of an answer of the model: it chose the rest of its calls for the page that it had read. */
+  /** What an answer of the model was refused: it chose its later calls for the page that it had read. */
   const refusals = new WeakMap<object, EngineResult>()
   const engines = { [ENGINE_BROWSERVIEW]: view, [ENGINE_PLAYWRIGHT]: automation }
 
