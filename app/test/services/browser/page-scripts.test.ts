@@ -197,21 +197,26 @@ describe('in a page', () => {
     }
   })
 
-  test('once words are gone, those that stayed name the item, in whatever script', async () => {
-    for (const [first, ...later] of [
-      ['Elm 3.1, Fir 2.9', 'Elm 3.2, Fir 2.9', 'Elm 3.7, Fir 2.9', 'Fir 3.7, Elm 2.9'],
+  test('once words are gone, those that stayed name the item', async () => {
+    const glued = list((text) =>
+      `<p>${text.replace(/\S+/g, '<i>$&</i>')}<button>Mute</button></p>`.replaceAll('> ', '>'),
+    )
+    for (const [draw, first, ...later] of [
+      [rows, 'Elm 3.1, Fir 2.9', 'Elm 3.2, Fir 2.9', 'Elm 3.7, Fir 2.9', 'Fir 3.7, Elm 2.9'],
       [
-        '工资 3分钟前, 备份 5分钟前',
-        '工资 4分钟前, 备份 6分钟前',
-        '工资 7分钟前, 备份 8分钟前',
-        '网站 7分钟前, 工资 8分钟前',
+        rows,
+        '工资3分钟前, 备份5分钟前',
+        '工资4分钟前, 备份6分钟前',
+        '工资7分钟前, 备份8分钟前',
+        '备份7分钟前, 工资8分钟前',
       ],
-    ]) {
-      await open(rows(first!))
+      [glued, 'Team hello, Lunch bye', 'Team thanks, Lunch later', 'Team soon, Lunch keys', 'Lunch soon, Team keys'],
+    ] as const) {
+      await open(draw(first))
       const ref = (await snapshot()).elements[0]?.ref
       const isReached: boolean[] = []
       for (const texts of later) {
-        await drawInto(rows(texts))
+        await drawInto(draw(texts))
         isReached.push((await pointOf({ ref })).ok)
       }
       expect(isReached, first).toEqual([false, true, false])

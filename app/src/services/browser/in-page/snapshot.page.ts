@@ -214,14 +214,12 @@ function tellAlikeApart(elements: SnapshotElement[], refs: Record<string, Elemen
   const groups = Map.groupBy(elements, ({ framePath, tag, ref }) =>
     JSON.stringify([framePath, tag, nameOf(refs[ref]!)]),
   )
-  for (const rows of groups.values()) {
-    const controls = rows.map(({ ref }) => refs[ref]!)
-    knownOf(controls).forEach((each, index) => {
+  for (const rows of groups.values())
+    knownOf(rows.map(({ ref }) => refs[ref]!)).forEach((each, index) => {
       const [row, text] = [rows[index]!, each.text.slice(0, NEAR_LENGTH)]
       known[row.ref] = each
       if (rows.length > 1 && text !== row.name) row.near = text
     })
-  }
   return known
 }
 

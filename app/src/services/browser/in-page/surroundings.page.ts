@@ -11,12 +11,17 @@ const KNOWN_WORDS = 60
 const TOLD_LENGTH = 300
 const ROW = 'tr, li, [role=row], [role=listitem]'
 const WRITTEN_INTO = 'input:not([type=submit], [type=button]), select, textarea, [contenteditable]'
+/** Chosen or written there, it tells nothing of the item. */
+const CHOSEN = 'select, [contenteditable]'
 /** Also a number in between: "17s" is two. */
 const WORD = /\p{N}+|[\p{L}\p{M}]+|\S/gu
 const WITH_VALUE = ':is(input, select, textarea):not([type=hidden], [type=submit], [type=checkbox], [type=radio])'
 
-/** Each part counts by itself: "Delete" must still stand on the button, and not on another one in its row. */
-export type Words = [name: string[], around: string[], values: string[]]
+/**
+ * Of the control's label, of what stands on it, of its item, and of the fields in there. Each part counts by itself:
+ * "Delete" must still stand on the button, and not on another one in its row.
+ */
+export type Words = string[][]
 
 export interface Known {
   control: Element
@@ -39,9 +44,9 @@ export function changeOf(known: Known, controls: KnownControls): { before: strin
   const isOwn = (words: Words) => words.flat().length > 0 && !others.some((other) => hasAll(other.words, words))
   const names = (window.__zolvarNames ??= [])
   const staying = stayingOf(known)
-  if (hasAll(staying, known.words) || names.some((name) => hasAll(staying, name) && isOwn(name))) return undefined
-
-  const before = known.text
+  const saysItsName = () => names.some((name) => hasAll(staying, name) && isOwn(name))
+  const change = { before: known.text, now: read(known.control, known.item).text }
+  if (change.before === change.now || hasAll(staying, known.words) || saysItsName()) return undefined
   if (known.isNamed) names.push(known.words)
   // The agent is told of all that can be clicked there.
   for (const each of all.filter(({ item }) => item === known.item)) {
@@ -49,7 +54,7 @@ export function changeOf(known: Known, controls: KnownControls): { before: strin
     const isNamed = isOwn(words)
     Object.assign(each, read(each.control, each.item), { isNamed }, isNamed && { words })
   }
-  return { before, now: known.text }
+  return change
 }
 
 /** What the agent writes, and what the page works out at once from it, makes no other item of what lies around. */
@@ -57,16 +62,12 @@ export function followWriting(event: Event) {
   const field = event.composedPath()[0] as Element
   if (!matches(field, `${WITH_VALUE}, [contenteditable]`)) return
   const written = shownValueOf(field)
-  const unchanged = Object.values(window.__zolvarKnown ?? top?.__zolvarKnown ?? {}).filter((known) => {
-    const [name, around] = known.words
-    return known.item.contains(field) && hasAll(stayingOf(known), [name, around, []])
-  })
+  const controls = Object.values(window.__zolvarKnown ?? top?.__zolvarKnown ?? {})
+  const around = controls.filter(({ item }) => item.contains(field))
+  const unchanged = around.filter((known) => hasAll(stayingOf(known), known.words.with(-1, [])))
   setTimeout(() => {
     if (shownValueOf(field) !== written) return // the list was drawn anew
-    for (const known of unchanged) {
-      const [name, around] = stayingOf(known)
-      known.words = [name, around, read(known.control, known.item).words[2]]
-    }
+    for (const known of unchanged) known.words = stayingOf(known).with(-1, [...wordsIn(valuesIn(known.item))])
   })
 }
 
@@ -89,37 +90,39 @@ export function knownOf(alike: Element[]): Known[] {
 
 /** What the agent reads there now. */
 function read(control: Element, item: Element): Known {
-  const texts = textsOf(control, item)
-  const [name, around, values] = texts
-  const text = oneLine([values, around.includes(name) ? '' : name, around].join(' ')).slice(0, TOLD_LENGTH)
-  return { control, item, text, words: texts.map((part) => [...wordsIn(part).take(KNOWN_WORDS)]) as Words }
+  const name = nameOf(control)
+  const chosen = [...item.querySelectorAll(CHOSEN)].map(textIn)
+  const around = item === control ? '' : oneLine(chosen.reduce((text, each) => text.replace(each, ''), textIn(item)))
+  const text = oneLine([valuesIn(item), around.includes(name) ? '' : name, around].join(' ')).slice(0, TOLD_LENGTH)
+  return { control, item, text, words: wordsAt(control, item).map((some) => [...some.take(KNOWN_WORDS)]) }
 }
-
-const textsOf = (control: Element, item: Element): [name: string, around: string, values: string] => [
-  nameOf(control),
-  item === control ? '' : oneLine(textAround(item)),
-  Array.from(item.querySelectorAll(WITH_VALUE), shownValueOf).join(' '),
-]
 
 /** Not by what the agent itself may write into it. */
 export const nameOf = (control: Element) =>
   oneLine(matches(control, WRITTEN_INTO) ? ownLabelOf(control) || attributeOf(control, 'name') : labelOf(control))
 
-/** Without what is chosen or written there. */
-const textAround = (item: Element) =>
-  [...item.querySelectorAll('select, [contenteditable]')].reduce(
-    (text, field) => text.replace(textIn(field), ''),
-    textIn(item),
-  )
+const valuesIn = (item: Element) => [...item.querySelectorAll(WITH_VALUE)].map(shownValueOf).join(' ')
 
-/** Of its words those that it still says, be it in what does not show: a menu that opens below the mouse is there before. */
+const wordsAt = (control: Element, item: Element) => [
+  wordsIn((control.textContent.trim() ? ownLabelOf(control) : nameOf(control)) ?? ''),
+  wordsInHtml(control),
+  wordsInHtml(item),
+  wordsIn(valuesIn(item)),
+]
+
+const wordsIn = (text: string) => text.matchAll(WORD).map(([word]) => word)
+
+/** Also of what does not show: a menu that opens below the mouse is there before. */
+const wordsInHtml = (element: Element) =>
+  textNodesIn(element)
+    .filter(({ parentElement }) => !parentElement!.closest(CHOSEN))
+    .flatMap(({ data }) => wordsIn(data))
+
+/** Those of its words that it still says. */
 function stayingOf({ control, item, words }: Known): Words {
-  const hidden = [textInHtml(control), textInHtml(item), '']
-  const now = textsOf(control, item).map((text, part) => new Set(wordsIn(`${text} ${hidden[part]}`)))
-  return words.map((some, part) => some.filter((word) => now[part]!.has(word))) as Words
+  const now = wordsAt(control, item).map((some) => new Set(some))
+  return words.map((some, part) => some.filter((word) => now[part]!.has(word)))
 }
 
-const textInHtml = (element: Element) => [...textNodesIn(element).map(({ data }) => data)].join(' ')
-const wordsIn = (text: string) => text.matchAll(WORD).map(([word]) => word)
 const hasAll = (words: Words, asked: Words) =>
   asked.every((some, part) => some.every((word) => words[part]!.includes(word)))

@@ -122,8 +122,7 @@ export function createDispatch({ view, automation, sessions, journals, log }: Di
     const { ref, toRef }: CallArgs<'ref' | 'toRef'> = args
     const actsByRef = (ACTS.has(name) || name === 'hover') && Boolean(ref || toRef)
     const answer = actsByRef ? getAnswerAtWork() : undefined
-    const refusal = answer && refusals.get(answer)
-    if (refusal) return refusal
+    if (answer && refusals.has(answer)) return refusals.get(answer)!
     const unanswered = ACTS.has(name) ? journals.network(key).unanswered : undefined
     unanswered?.clear()
     const result = await operations[name](args).catch((error) => {
