@@ -185,6 +185,7 @@ describe('in a page', () => {
       [false, `${buttons('Pay, Cancel')}<i>Total 5</i>`, `${buttons('Pay, Cancel')}<i>Total 9</i>`],
       [true, `<ul><li>Ann ${buttons('Delete, Undo')}</ul>`, `<ul><li>Ann ${buttons('Archive, Delete')}</ul>`],
       [false, rows('Ann, Bob'), rows('Ann: 2 new mails, Bob')],
+      [false, `<table><tr><th>May<th>${buttons('»')}</table>`, `<table><tr><th>June<th>${buttons('»')}</table>`],
       [false, `<p>Team</p>${icons}<p>Ann: hello</p>`, '<p>Team</p><p>Bob: bye</p>'],
     ]
     await open('')

@@ -9,7 +9,7 @@ import { attributeOf, labelOf, ownLabelOf, shownValueOf, textIn, textNodesIn } f
 /** A larger part of the page is known by how it begins. */
 const KNOWN_WORDS = 60
 const TOLD_LENGTH = 300
-const ROW = 'tr, li, [role=row], [role=listitem]'
+const ROW = 'tr:has(> td), li, [role=row], [role=listitem]'
 const WRITTEN_INTO = 'input:not([type=submit], [type=button]), select, textarea, [contenteditable]'
 /** Chosen or written there, it tells nothing of the item. */
 const CHOSEN = 'select, [contenteditable]'
@@ -41,17 +41,17 @@ export type KnownControls = Record<string, Known>
 export function changeOf(known: Known, controls: KnownControls): { before: string; now: string } | undefined {
   const all = Object.values(controls)
   const others = all.filter(({ control }) => !known.item.contains(control))
-  const isOwn = (words: Words) => words.flat().length > 0 && !others.some((other) => hasAll(other.words, words))
+  const tellApart = (words: Words) => words.flat().length > 0 && !others.some((other) => hasAll(other.words, words))
   const names = (window.__zolvarNames ??= [])
   const staying = stayingOf(known)
-  const saysItsName = () => names.some((name) => hasAll(staying, name) && isOwn(name))
+  const saysItsName = () => names.some((name) => hasAll(staying, name) && tellApart(name))
   const change = { before: known.text, now: read(known.control, known.item).text }
   if (change.before === change.now || hasAll(staying, known.words) || saysItsName()) return undefined
   if (known.isNamed) names.push(known.words)
   // The agent is told of all that can be clicked there.
   for (const each of all.filter(({ item }) => item === known.item)) {
     const words = stayingOf(each)
-    const isNamed = isOwn(words)
+    const isNamed = tellApart(words)
     Object.assign(each, read(each.control, each.item), { isNamed }, isNamed && { words })
   }
   return change
