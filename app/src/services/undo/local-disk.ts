@@ -67,10 +67,7 @@ export function createLocalDisk(root: string): UndoDisk {
     async writeBeside(path, bytes) {
       await mkdir(dirname(at(path)), { recursive: true })
       const beside = join(dirname(at(path)), temporaryFileName())
-      await writeFile(beside, bytes, { mode: OWNER_ONLY, flag: 'wx' }).catch(async (error) => {
-        await rm(beside, { force: true })
-        throw error
-      })
+      await wholeOrNothing(beside, writeFile(beside, bytes, { mode: OWNER_ONLY, flag: 'wx' }))
       return beside
     },
     setMode: (path, mode) => setMode(at(path), mode),
@@ -89,7 +86,7 @@ export function createLocalDisk(root: string): UndoDisk {
     async writeInto(folder, path, bytes) {
       const place = placeIn(folder, path)
       await mkdir(dirname(place), { recursive: true, mode: OWNER_ONLY })
-      await writeFile(place, bytes)
+      await wholeOrNothing(place, writeFile(place, bytes))
       return place
     },
     removeEmptyFolder: (path) => removeEmptyFolder(at(path)),
@@ -158,8 +155,8 @@ async function swapHere(path: string, { path: name, from, found, keptIn, ...arri
   const kept = keptIn && placeIn(keptIn, name)
   if (!from) {
     const isKnown = isSameState(lookAtNow(path), found)
-    if (isKnown && kept) await move(path, kept)
-    else if (isKnown) rmSync(path)
+    if (isKnown && kept) return move(path, kept, found)
+    if (isKnown) rmSync(path)
     return isKnown
   }
   try {
@@ -222,28 +219,41 @@ async function linkTo(path: string, other: string): Promise<boolean> {
   )
 }
 
+/** Half a file would go on filling the disk that had no room for it. */
+const wholeOrNothing = (place: string, making: Promise<void>) =>
+  making.catch(async (error) => {
+    await rm(place, { recursive: true, force: true })
+    throw error
+  })
+
 async function copyTo(path: string, other: string) {
   await mkdir(dirname(other), { recursive: true, mode: OWNER_ONLY })
-  await cp(path, other, { recursive: true, verbatimSymlinks: true, preserveTimestamps: true, filter: copyUnlessFile })
+  const how = { recursive: true, verbatimSymlinks: true, preserveTimestamps: true, filter: copyUnlessFile }
+  await wholeOrNothing(other, cp(path, other, how))
 }
 
 /** The platform's own copy of a file never ends if that gets shorter meanwhile. */
 async function copyUnlessFile(path: string, other: string): Promise<boolean> {
   const info = await lstat(path)
   if (!info.isFile()) return true
-  await pipeline(createReadStream(path), createWriteStream(other, { mode: 0o600 }))
+  const end = Math.max(info.size - 1, 0) // a program may add to it as fast as it is copied
+  await pipeline(createReadStream(path, { end }), createWriteStream(other, { mode: 0o600 }))
   await chmod(other, info.mode & PERMISSION_BITS)
   await utimes(other, info.atime, info.mtime)
   return false
 }
 
-async function move(from: string, to: string) {
+/** False when somebody has written it while it was copied to another disk: it then stays. */
+async function move(from: string, to: string, found?: Found): Promise<boolean> {
   await mkdir(dirname(to), { recursive: true, mode: OWNER_ONLY })
   try {
     await rename(from, to)
+    return true
   } catch (error) {
     if (fieldsOf(error).code !== 'EXDEV') throw error
     await copyTo(from, to)
-    await rm(from, { recursive: true })
+    const isCopied = isSameState(lookAtNow(from), found)
+    await rm(isCopied ? from : to, { recursive: true })
+    return isCopied
   }
 }
