@@ -285,11 +285,13 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
       const before = await contentBefore(params, key, () => readHere(path))
       if (encoding !== 'base64' && !isCallByUser()) assertTextWasReadable(before?.file, data, path)
       assertNoneLost(path, params, before)
-      const written = decodeWriteData(data, storedIn(params, before))
+      const newEncoding = storedIn(params, before)
+      const written = decodeWriteData(data, newEncoding)
       if (!before) await deps.makeFolder(dirname(path))
       const place = await deps.locateUndoWrite(params, path, false)
       await replaceFileContent(path, written, params.stateRead ?? state)
       noteWritten(key, params, fileState(path), params.stateRead ?? state)
+      if (!before?.text) noteEncodingRead(callSession(), key, newEncoding)
       return { before, place, written }
     }
 
@@ -334,6 +336,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
         const place = await deps.locateUndoWrite(params, absPath, true)
         const answer = await onHost(filePath, remote, () => remote.writeFile(filePath, data, newEncoding, known))
         noteWritten(key, params, stateOfText(written.toString()), stateBefore)
+        if (!before?.text) noteEncodingRead(callSession(), key, newEncoding)
         return { before, known, place, written, answer }
       },
     )
@@ -406,7 +409,7 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
     return { ...exact, file: isPlain ? exact : textOfFile(bytes, encodingKnownTo(callSession(), fileKey)) }
   }
 
-  /** A text keeps the encoding of its file. The editor changes none but UTF-8. */
+  /** The editor changes none but UTF-8. */
   const storedIn = (
     { data, encoding, toUtf8 }: WriteParams & { data: string },
     before: OldContent | null | undefined,

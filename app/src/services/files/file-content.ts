@@ -118,20 +118,41 @@ const IN_MARKUP = [
   /^<\?xml\s(?:[^>]*\bencoding\s*=\s*["']([-\w]+))?/,
 ]
 
+/** What the platform calls them otherwise than Windows and Python do. */
+const PLATFORM_NAMES = new Map([
+  ['cp932', 'shift_jis'],
+  ['cp936', 'gbk'],
+  ['cp949', 'euc-kr'],
+  ['cp950', 'big5'],
+  ['cp65001', 'utf-8'],
+  ['utf8', 'utf-8'],
+  ['latin-1', 'latin1'],
+])
+
 /** What a text says of its own encoding. Where it names none, '' if that means UTF-8, undefined for a page. */
 function declaredEncoding(text: string): string | undefined {
   const start = text.trimStart()
   const found = start.startsWith('<')
     ? IN_MARKUP.map((declaration) => declaration.exec(start)).find(Boolean)
     : (IN_CODE.exec(start) ?? [])
-  return found ? (found[1] ?? '').toLowerCase().replace(/[-_]/g, '') : undefined
+  if (!found) return undefined
+  const name = (found[1] ?? '')
+    .toLowerCase()
+    .replaceAll('_', '-')
+    .replace(/^(?=\d)/, 'cp')
+  return PLATFORM_NAMES.get(name) ?? name
 }
 
-/** A new text is stored as the old one was, unless it says that it is UTF-8, by a mark or in words, and the old one did not. */
+/**
+ * A file's first text is stored as it says itself. Any later one is stored as the old one was, unless it says that it is
+ * UTF-8, by a mark or in words, and the old one did not.
+ */
 export function encodingToKeep(old: FileText | null | undefined, text: string): string {
-  if (!old || old.encoding === 'utf8' || (text.startsWith(MARK) && !old.text.startsWith(MARK))) return 'utf8'
-  const [before, now] = [old.text, text].map(declaredEncoding)
-  const isUtf8 = now ? /^(?:utf8|65001)/.test(now) : now === '' && before // 65001: its number on Windows
+  if (text.startsWith(MARK) && !old?.text.startsWith(MARK)) return 'utf8'
+  const now = declaredEncoding(text)
+  if (!old?.text) return decoderFor(now)?.encoding ?? 'utf8'
+  const before = declaredEncoding(old.text)
+  const isUtf8 = now ? now.startsWith('utf-8') : now === '' && before
   return isUtf8 && now !== before ? 'utf8' : old.encoding
 }
 
@@ -187,7 +208,7 @@ export function byteLengthIn(text: string, encoding: string): number {
 export function decodeWriteData(data: string, encoding?: string | null): Buffer {
   if (encoding === 'base64') return Buffer.from(data, encoding)
   // Without its mark nobody would know it.
-  if (encoding === 'utf16le') return Buffer.from(data.startsWith(MARK) ? data : MARK + data, encoding)
+  if (/^utf-?16le$/.test(encoding ?? '')) return Buffer.from(data.startsWith(MARK) ? data : MARK + data, 'utf16le')
   const decoder = decoderFor(encoding ?? undefined)
   return decoder ? encodeBy(decoder, data) : Buffer.from(data)
 }

@@ -17,7 +17,7 @@ interface Known {
 /** By conversation and file key, see `file-order.ts`. */
 const files = new Map<string, Known>()
 
-/** Likewise, the encoding that the agent has named for a text. It is read and written in that from then on. */
+/** Likewise, the encoding that the agent has named for a text, or in a new one. It is read and written in that from then on. */
 const encodings = new Map<string, string>()
 
 /** In the place of a conversation: what he has saved in the window. */

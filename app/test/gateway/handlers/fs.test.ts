@@ -295,6 +295,29 @@ test.each(places)('a text becomes UTF-8 when it newly says so, or the agent does
   }
 })
 
+test.each(places)('a new text is stored as it says itself, and edited in that, %s', async (place) => {
+  const { fs, put, get } = openWorkspace(place)
+  const page = (charset: string) => `<!DOCTYPE html>\n<meta charset="${charset}">\n<body>十中文開始`
+  for (const [filePath, text, encoding] of [
+    ['new.html', page('gb2312'), 'gbk'],
+    ['neu.htm', page('Shift_JIS').replace('開始', 'ひらがな'), 'shift_jis'],
+    ['big5.html', page('big5'), 'big5'],
+    ['list.asp', `<%@LANGUAGE="VBSCRIPT" CODEPAGE="936"%>\n${page('gb2312')}`, 'gbk'],
+    ['a.py', '# -*- coding: latin-1 -*-\nprint "Größe"', 'latin1'],
+    ['task.xml', '<?xml version="1.0" encoding="UTF-16"?>\n<a>中文</a>', 'utf-16le'],
+    ['template.html', page('{{charset}}'), 'utf-8'],
+    ['unknown.html', page('x-none'), 'utf-8'],
+    ['notes.md', '# 中文', 'utf-8'],
+  ] as const) {
+    const stored = () => new TextDecoder(encoding, { fatal: true }).decode(get(filePath))
+    if (filePath === 'big5.html') put(filePath, '')
+    await fs['fs.write_file']({ filePath, data: text })
+    expect(stored(), filePath).toBe(text)
+    await fs['fs.edit_file']({ filePath, oldString: text.slice(-4), newString: `${text.slice(-4)}!` })
+    expect(stored(), filePath).toBe(`${text}!`)
+  }
+})
+
 test.each(places)('the encoding that an agent names for a file counts for it alone, and lasts, %s', async (place) => {
   const { fs, put, get, runAs } = openWorkspace(place)
   const big5 = (port: string) => Buffer.from(`\xa4\x51\xa4\xa4\xa4\xe5\xb6\x7d\xa9\x6c\n${port}`, 'latin1') // 十中文開始

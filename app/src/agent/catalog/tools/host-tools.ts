@@ -135,7 +135,7 @@ export const HOST_TOOLS = [
     {
       filePath: FILE_PATH,
       content: string('写入内容'),
-      toUtf8: boolean('把别的编码的旧文件改成 UTF-8。省略则保持原来的编码；新文件总是 UTF-8，不用给'),
+      toUtf8: boolean('把别的编码的旧文件改成 UTF-8。省略则保持原来的编码；新文件按文中声明的编码存，没有就是 UTF-8'),
     },
     { required: ['filePath', 'content'] },
   ),
