@@ -430,7 +430,7 @@ test('one call outside a run: whole or streamed', async () => {
   const { service, runId } = await startService([
     { text: 'whole', reasoning: 'why', toolCalls: [look({ a: 1 })] },
     { text: ['in ', 'pieces'], usage: null },
-    { text: 'hm.</think>\n144' },
+    { text: 'hm, `a` and ``b`` or `c`.</think> `d` is `144`' },
     { text: '`</think>` ends it:\n```\nhm\n</think>\n144\n```' },
     { reasoning: 'why', text: 'The mark </think> ends it.' },
   ])
@@ -449,7 +449,10 @@ test('one call outside a run: whole or streamed', async () => {
   expect(pieces.map(({ content }) => content).join('')).toBe('in pieces')
 
   const halfMarked = await core.bridge.invoke('llm.complete', call)
-  expect(halfMarked, 'a template wrote the first mark').toMatchObject({ content: '144', reasoning: 'hm.' })
+  expect(halfMarked, 'a template wrote the first mark').toMatchObject({
+    content: '`d` is `144`',
+    reasoning: 'hm, `a` and ``b`` or `c`.',
+  })
   const quoting = await core.bridge.invoke('llm.complete', call)
   expect(quoting).toMatchObject({ content: expect.stringContaining('ends it:'), reasoning: null })
   const thoughtApart = await core.bridge.invoke('llm.complete', call)

@@ -39,9 +39,13 @@ export function createThinkingSplitter() {
 
 const countFences = (text: string) => text.match(/^ *(?:```|~~~)/gm)?.length ?? 0
 
-/** What is quoted there is no mark: in a block that ends behind it, or within its line. */
-const isInCode = (before: string, after: string) =>
-  (countFences(before) % 2 > 0 && countFences(after) > 0) || (/(?<!`)`[^`\n]*$/.test(before) && /^[^`\n]*`/.test(after))
+/** Within one line. */
+const CODE_SPAN = /(?<!`)(`+)(?!`).*?(?<!`)\1(?!`)/g
+
+/** What is quoted there is no mark: in a block that ends behind it, or in a span. */
+const isInCode = (text: string, at: number) =>
+  (countFences(text.slice(0, at)) % 2 > 0 && countFences(text.slice(at)) > 0) ||
+  text.matchAll(CODE_SPAN).some(({ 0: span, index }) => index < at && at < index + span.length)
 
 /**
  * A template may have written the first mark for the model. That the text was thinking shows only at its end, and it was none
@@ -49,8 +53,8 @@ const isInCode = (before: string, after: string) =>
  */
 export function splitAtLoneEnd(text: string, hasThought: boolean): Parts {
   for (const { 0: mark, index } of text.matchAll(/<\/?think>/g)) {
+    if (isInCode(text, index)) continue
     const [before, after] = [text.slice(0, index), text.slice(index + mark.length)]
-    if (isInCode(before, after)) continue
     const isText = mark === START || (hasThought && before.trim() !== '')
     return isText ? [text, ''] : [after.trimStart(), before.trimEnd()]
   }
