@@ -262,9 +262,9 @@ function formatMcpServer(server: McpServerEntry): string {
   ].join('\n')
 }
 
-/** They serve all projects at once. */
+/** They serve all projects at once, and some remember a folder: the next call without one then means that. */
 const startFolderLine = () =>
-  `本机的 MCP 服务在 ${process.cwd()} 启动，不随工作区变：要它们读写的文件、文件夹和项目都写完整路径。`
+  `本机的 MCP 服务在 ${process.cwd()} 启动，不随工作区变；它们由所有对话共用，会记住别的对话设过的目录等。要它们读写的文件、文件夹和项目，每次都写完整路径，可省略的路径参数也要写。`
 
 /** Short when the turn's tool list has MCP tools, whose schemas say the rest. */
 function formatMcpPromptBlock(servers: readonly McpServerEntry[], compactToolsPresent?: boolean): string {
