@@ -26,6 +26,8 @@ const REMARK_RE = new RegExp(
   String.raw`^(?:${SIGN}\s*${DOTS}|(?:${SIGN}|${DOTS}|(?=[*_]*[[(（【].*[\])）】][*_]*$)).*(?:${WORDS}))`,
   'i',
 )
+/** A remark in any language, unless new code follows: it then speaks of that. */
+const ENDS_IN_DOTS_RE = new RegExp(String.raw`^${SIGN}.*(?:\.{3}|…)\s*(?:\*/\}?|-->)?$`)
 /** Nothing else looks like it, so it stands for the rest also where more is new than gone. Dots alone may be an example's. */
 const SURE_RE = new RegExp(`${DOTS}.*(?:${WORDS})`, 'i')
 const FILES_KEPT = 1000
@@ -33,16 +35,19 @@ const FILES_KEPT = 1000
 /** By conversation and path: the turn that was refused and may write now. */
 const refusedIn = new Map<string, string>()
 
-/** Blank lines and lone brackets stand anywhere, and what is only indented anew is kept. */
-const linesOf = (text: string) =>
-  text.split(/\r\n?|\n/).flatMap((line) => (/[\p{L}\p{N}…]|\.{3}/u.test(line) ? [line.trim()] : []))
+/** What is only indented anew is kept. */
+const rowsOf = (text: string) => text.split(/\r\n?|\n/).map((row) => row.trim())
+/** Blank lines and lone brackets stand anywhere. */
+const linesOf = (text: string) => rowsOf(text).filter((row) => /[\p{L}\p{N}…]|\.{3}/u.test(row))
 
 /** A remark is new, and between the lines around it that were kept stood more than now. */
 function findRemarkForRest(before: string, after: string): string | undefined {
-  const lines = linesOf(after)
-  const remarks = new Set(lines.filter((line) => REMARK_RE.test(line) && !before.includes(line)))
+  const rows = rowsOf(after)
+  const isRemark = (row: string, next = '') =>
+    REMARK_RE.test(row) || (ENDS_IN_DOTS_RE.test(row) && before.includes(next))
+  const remarks = new Set(rows.filter((row, i) => isRemark(row, rows[i + 1]) && !before.includes(row)))
   if (!remarks.size) return undefined
-  const old = linesOf(before)
+  const [old, lines] = [linesOf(before), linesOf(after)]
   let [oldAt, at] = [-1, -1]
   for (const [nextOld, next] of [...findCommonLines(old, lines), [old.length, lines.length] as const]) {
     const isForRest = (line: string) => remarks.has(line) && nextOld - oldAt > (SURE_RE.test(line) ? 1 : next - at)
