@@ -40,7 +40,10 @@ const REMOVE_EMPTY_FOLDER = `
   if [ -z "$(find "$1" ! -type d | head -n 1)" ]; then find "$1" -depth -exec rmdir {} + && echo removed; fi`
 const COPY = `
   folder=$1 && shift && umask 077 || exit
-  while [ $# -gt 0 ]; do mkdir -p "$folder/\${2%/*}" && cp -pPR -- "$1" "$folder/$2" && shift 2 || exit; done`
+  while [ $# -gt 0 ]; do
+    mkdir -p "$folder/\${2%/*}" && cp -pPR -- "$1" "$folder/$2" || { rm -rf -- "$folder/$2"; exit 1; }
+    shift 2
+  done`
 
 /** For each folder: where its files go, how many they are, and the files. */
 const MOVE = `
@@ -79,7 +82,7 @@ const SWAP = `
       [ -d "\${kept%/*}" ] || (umask 077 && mkdir -p "\${kept%/*}") || return 1
       if [ "$link" ] && [ -z "$over" ] && ln -- "$path" "$kept" 2> /dev/null; then
         [ -h "$path" ] || [ "$path" -ef "$kept" ] || { rm -f -- "$kept"; return 9; }
-      else cp -pP -- "$path" "$kept" || return 1
+      else cp -pP -- "$path" "$kept" || { rm -f -- "$kept"; return 1; }
       fi
     fi
     if [ "$over" ]; then
@@ -177,12 +180,15 @@ export function createHostDisk(root: string, ssh: () => SshSession): UndoDisk {
     let hasFailed = false
     for (const command of commands) await run(MOVE, command).catch(() => (hasFailed = true))
     if (!hasFailed) return { changed: [], errors: [] }
-    const kept = await look(swaps.map(({ path, keptIn = '' }) => placeIn(keptIn, path)))
-    const left = swaps.filter(({ path, keptIn = '' }) => !kept.has(placeIn(keptIn, path))).map(({ path }) => path)
-    const there = await look(left)
+    const placeOf = ({ path, keptIn = '' }: Swap) => placeIn(keptIn, path)
+    const [there, kept] = [await look(swaps.map(({ path }) => path)), await look(swaps.map(placeOf))]
+    const left = swaps.filter(({ path, found }) => isSameState(there.get(path), found))
+    // Half a copy would go on filling the disk. A folder may have lost files to its own already.
+    const copies = left.filter(({ found }) => found?.kind === 'file').map(placeOf)
+    for (const some of batchPaths(copies)) await run('rm -f -- "$@"', some).catch(() => {})
     return {
-      changed: left.filter((path) => !there.has(path)),
-      errors: left.filter((path) => there.has(path)).map((path) => ({ path, error: '远程文件操作失败' })),
+      changed: swaps.filter((swap) => !left.includes(swap) && !kept.has(placeOf(swap))).map(({ path }) => path),
+      errors: left.map(({ path }) => ({ path, error: '远程文件操作失败' })),
     }
   }
 
@@ -222,8 +228,13 @@ export function createHostDisk(root: string, ssh: () => SshSession): UndoDisk {
   }
 
   async function writeNew(full: string, bytes: Buffer) {
-    await run('umask 077; : > "$1"', [full])
-    await ssh().sftpWriteFile(full, bytes)
+    try {
+      await run('umask 077; : > "$1"', [full])
+      await ssh().sftpWriteFile(full, bytes)
+    } catch (error) {
+      await run('rm -f -- "$1"', [full]).catch(() => {}) // the first error tells what went wrong
+      throw error
+    }
   }
 
   return {
@@ -246,10 +257,7 @@ export function createHostDisk(root: string, ssh: () => SshSession): UndoDisk {
       const folder = posix.dirname(at(path))
       await ssh().sftpMkdirp(folder)
       const beside = posix.join(folder, temporaryFileName())
-      await writeNew(beside, bytes).catch(async (error) => {
-        await run('rm -f -- "$1"', [beside]).catch(() => {}) // the first error tells what went wrong
-        throw error
-      })
+      await writeNew(beside, bytes)
       return beside
     },
     async setMode(path, mode) {
