@@ -45,13 +45,29 @@ const COPY = `
     shift 2
   done`
 
-/** For each folder: where its files go, how many they are, and the files. */
+/**
+ * For each folder: where its files go, how many they are, and the files. On its way to another disk `mv` would leave half a
+ * copy where there is no room. Only this script may remove one: it goes on when the connection is lost, and then removes
+ * what it has copied.
+ */
 const MOVE = `
   umask 077
+  if stat -c %s / > /dev/null 2>&1; then option=-c changed_at=%.6Z; else option=-f changed_at=%.6Fc; fi
+  disk_of() { stat "$option" %d -- "$1"; }
+  last_change_in() { find "$1" -exec stat "$option" "$changed_at" {} + | sort | tail -n 1; }
+  copy_and_remove() {
+    before=$(last_change_in "$1")
+    if cp -a -- "$1" "$2" && [ "$(last_change_in "$1")" = "$before" ]; then rm -rf -- "$1"
+    else rm -rf -- "$2" && false
+    fi
+  }
   while [ $# -gt 0 ]; do
     to=$1 count=$2
     shift 2
-    mkdir -p "$to" && mv -- "\${@:1:count}" "$to/" || failed=1
+    if ! mkdir -p "$to"; then failed=1
+    elif [ "$(disk_of "$to")" = "$(disk_of "$1")" ]; then mv -- "\${@:1:count}" "$to/" || failed=1
+    else for path in "\${@:1:count}"; do copy_and_remove "$path" "$to/\${path##*/}" || failed=1; done
+    fi
     shift "$count"
   done
   [ -z "$failed" ]`
@@ -182,12 +198,14 @@ export function createHostDisk(root: string, ssh: () => SshSession): UndoDisk {
     if (!hasFailed) return { changed: [], errors: [] }
     const placeOf = ({ path, keptIn = '' }: Swap) => placeIn(keptIn, path)
     const [there, kept] = [await look(swaps.map(({ path }) => path)), await look(swaps.map(placeOf))]
-    const left = swaps.filter(({ path, found }) => isSameState(there.get(path), found))
-    // Half a copy would go on filling the disk. A folder may have lost files to its own already.
-    const copies = left.filter(({ found }) => found?.kind === 'file').map(placeOf)
-    for (const some of batchPaths(copies)) await run('rm -f -- "$@"', some).catch(() => {})
+    const stateAfter = (swap: Swap) => {
+      const now = there.get(swap.path)
+      if (kept.has(placeOf(swap))) return now?.inode === swap.found?.inode ? 'left' : 'moved'
+      return isSameState(now, swap.found) ? 'left' : 'changed'
+    }
+    const { changed = [], left = [] } = Object.groupBy(swaps, stateAfter)
     return {
-      changed: swaps.filter((swap) => !left.includes(swap) && !kept.has(placeOf(swap))).map(({ path }) => path),
+      changed: changed.map(({ path }) => path),
       errors: left.map(({ path }) => ({ path, error: '远程文件操作失败' })),
     }
   }
@@ -198,9 +216,10 @@ export function createHostDisk(root: string, ssh: () => SshSession): UndoDisk {
     const same = swaps.map(({ path }) => path).filter((path) => !changed.includes(path))
     const errors: SwapResult['errors'] = []
     for (const some of batchPaths(same))
-      await run('rm -f -- "$@"', some.map(at)).catch((error) =>
-        errors.push(...some.map((path) => ({ path, error: messageOf(error) }))),
-      )
+      await run('rm -f -- "$@"', some.map(at)).catch(async (error) => {
+        const left = await look(some)
+        errors.push(...[...left.keys()].map((path) => ({ path, error: messageOf(error) })))
+      })
     return { changed, errors }
   }
 

@@ -155,7 +155,7 @@ async function swapHere(path: string, { path: name, from, found, keptIn, ...arri
   const kept = keptIn && placeIn(keptIn, name)
   if (!from) {
     const isKnown = isSameState(lookAtNow(path), found)
-    if (isKnown && kept) return move(path, kept, found)
+    if (isKnown && kept) return move(path, kept)
     if (isKnown) rmSync(path)
     return isKnown
   }
@@ -243,17 +243,25 @@ async function copyUnlessFile(path: string, other: string): Promise<boolean> {
   return false
 }
 
-/** False when somebody has written it while it was copied to another disk: it then stays. */
-async function move(from: string, to: string, found?: Found): Promise<boolean> {
+/** False when somebody has written it, or into it, while it was copied to another disk: it then stays. */
+async function move(from: string, to: string): Promise<boolean> {
   await mkdir(dirname(to), { recursive: true, mode: OWNER_ONLY })
   try {
     await rename(from, to)
     return true
   } catch (error) {
     if (fieldsOf(error).code !== 'EXDEV') throw error
+    const changedAt = await lastChangeIn(from)
     await copyTo(from, to)
-    const isCopied = isSameState(lookAtNow(from), found)
+    const isCopied = (await lastChangeIn(from).catch(() => undefined)) === changedAt
     await rm(isCopied ? from : to, { recursive: true })
     return isCopied
   }
+}
+
+async function lastChangeIn(path: string): Promise<number> {
+  const info = await lstat(path)
+  const names = info.isDirectory() ? await readdir(path) : []
+  const inside = await mapWithConcurrency(names, AT_ONCE, (name) => lastChangeIn(join(path, name)))
+  return inside.reduce((last, changedAt) => Math.max(last, changedAt), info.ctimeMs)
 }

@@ -1,4 +1,4 @@
-import { readdirSync, statSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect } from 'vitest'
 import { createHostDisk } from '../../../src/services/undo/host-disk.ts'
@@ -9,18 +9,20 @@ import { shellHost } from '../../fixtures/ssh/shell-host.ts'
 testWithMounts('what finds no room on another disk of a host stays, is named, and takes none', async () => {
   const [root, { folder }] = [tempDir(), smallDisk()]
   const disk = createHostDisk(root, () => shellHost().session)
-  for (const name of ['small', 'coming']) writeFileSync(join(root, name), name)
-  writeFileSync(join(root, 'large'), Buffer.alloc(100e6, 1))
+  mkdirSync(join(root, 'folder'))
+  for (const name of ['small', 'coming', 'folder/1']) writeFileSync(join(root, name), name)
+  for (const name of ['large', 'folder/2']) writeFileSync(join(root, name), Buffer.alloc(100e6, 1))
 
-  const found = await disk.look(['small', 'large'])
+  const found = await disk.look(['large', 'folder', 'small'])
   const away = await disk.swap([...found].map(([path, found]) => ({ path, found, keptIn: folder })))
   const replaced = await disk.swap([
     { path: 'large', from: join(root, 'coming'), found: found.get('large'), keptIn: folder },
   ])
-  for (const { changed, errors } of [away, replaced])
-    expect([changed, errors.map(({ path }) => path)]).toEqual([[], ['large']])
+  expect([away.changed, away.errors.map(({ path }) => path)]).toEqual([[], ['large', 'folder']])
+  expect([replaced.changed, replaced.errors.map(({ path }) => path)]).toEqual([[], ['large']])
   await expect(disk.copyInto(folder, ['large'])).rejects.toThrow('No space left')
   await expect(disk.writeInto(folder, 'text', Buffer.alloc(100e6))).rejects.toThrow('ENOSPC')
   expect(readdirSync(folder)).toEqual(['small'])
   expect(statSync(join(root, 'large')).size).toBe(100e6)
+  expect(readdirSync(join(root, 'folder'))).toEqual(['1', '2'])
 })

@@ -1,5 +1,15 @@
-import { appendFileSync, mkdirSync, readdirSync, readFileSync, statSync, truncateSync, writeFileSync } from 'node:fs'
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { createLocalDisk } from '../../../src/services/undo/local-disk.ts'
 import { smallDisk, testWithMounts } from '../../fixtures/files/small-disk.ts'
@@ -15,22 +25,23 @@ test('a copy ends with its file, also if that was longer a moment ago, and does 
 testWithMounts('what is set aside on another disk gets there whole, or stays and takes no room', async () => {
   const [root, { folder }] = [tempDir(), smallDisk()]
   const disk = createLocalDisk(root)
-  mkdirSync(join(root, 'large folder'))
-  for (const name of ['large', 'large folder/1', 'large folder/2', 'written meanwhile', 'small'])
+  for (const name of ['large folder', 'in use']) mkdirSync(join(root, name))
+  for (const name of ['large', 'large folder/1', 'large folder/2', 'in use/1', 'in use/notes', 'small'])
     writeFileSync(join(root, name), name)
-  truncateSync(join(root, 'large'), 100e6)
-  truncateSync(join(root, 'large folder/2'), 100e6)
+  for (const name of ['large', 'large folder/2']) truncateSync(join(root, name), 100e6)
+  truncateSync(join(root, 'in use/1'), 30e6)
 
-  const found = await disk.look(['written meanwhile', 'large', 'large folder', 'small'])
+  const found = await disk.look(['in use', 'large', 'large folder', 'small'])
   const moving = disk.swap([...found].map(([path, found]) => ({ path, found, keptIn: folder })))
-  appendFileSync(join(root, 'written meanwhile'), ', to its end')
+  while (!existsSync(join(folder, 'in use/1'))) await setImmediate()
+  appendFileSync(join(root, 'in use/notes'), ', saved meanwhile')
   const { changed, errors } = await moving
   await expect(disk.writeInto(folder, 'large text', Buffer.alloc(100e6))).rejects.toThrow('ENOSPC')
 
   expect(errors.map(({ path }) => path)).toEqual(['large', 'large folder'])
-  expect(changed).toEqual(['written meanwhile'])
+  expect(changed).toEqual(['in use'])
   expect(readdirSync(folder)).toEqual(['small'])
   expect(readdirSync(root, { recursive: true }).sort()).toEqual([
-    ...['large', 'large folder', 'large folder/1', 'large folder/2', 'written meanwhile'],
+    ...['in use', 'in use/1', 'in use/notes', 'large', 'large folder', 'large folder/1', 'large folder/2'],
   ])
 })
