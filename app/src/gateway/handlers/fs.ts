@@ -411,9 +411,12 @@ export function createFsHandlers(deps: RpcHandlerDeps) {
 
   /** The editor changes none but UTF-8. */
   const storedIn = (
-    { data, encoding, toUtf8 }: WriteParams & { data: string },
+    { filePath = '', data, encoding, toUtf8 }: WriteParams & { data: string },
     before: OldContent | null | undefined,
-  ) => (encoding === 'base64' ? encoding : toUtf8 || isCallByUser() ? 'utf8' : encodingToKeep(before?.file, data))
+  ) => {
+    if (encoding === 'base64') return encoding
+    return toUtf8 || isCallByUser() ? 'utf8' : encodingToKeep(before?.file, data, filePath)
+  }
 
   function captureUndo(
     { undoSessionId, undoTurnId, encoding }: WriteParams,

@@ -118,7 +118,7 @@ const IN_MARKUP = [
   /^<\?xml\s(?:[^>]*\bencoding\s*=\s*["']([-\w]+))?/,
 ]
 
-/** What the platform calls them otherwise than Windows and Python do. */
+/** What the platform calls them otherwise than Windows, Python and old pages do. */
 const PLATFORM_NAMES = new Map([
   ['cp932', 'shift_jis'],
   ['cp936', 'gbk'],
@@ -127,6 +127,8 @@ const PLATFORM_NAMES = new Map([
   ['cp65001', 'utf-8'],
   ['utf8', 'utf-8'],
   ['latin-1', 'latin1'],
+  ['gb-2312', 'gbk'],
+  ['ks-c-5601-1987', 'euc-kr'],
 ])
 
 /** What a text says of its own encoding. Where it names none, '' if that means UTF-8, undefined for a page. */
@@ -144,13 +146,17 @@ function declaredEncoding(text: string): string | undefined {
 }
 
 /**
- * A file's first text is stored as it says itself. Any later one is stored as the old one was, unless it says that it is
- * UTF-8, by a mark or in words, and the old one did not.
+ * A file's first text is stored as it says itself to its readers. Any later one is stored as the old one was, unless it
+ * says that it is UTF-8, by a mark or in words, and the old one did not.
  */
-export function encodingToKeep(old: FileText | null | undefined, text: string): string {
+export function encodingToKeep(old: FileText | null | undefined, text: string, path: string): string {
   if (text.startsWith(MARK) && !old?.text.startsWith(MARK)) return 'utf8'
   const now = declaredEncoding(text)
-  if (!old?.text) return decoderFor(now)?.encoding ?? 'utf8'
+  if (!old?.text) {
+    // In other files a comment that names an encoding may speak of those that they work with.
+    const isHeeded = /^\s*[<@]/.test(text) || /\.(?:pyw?|rb)$/i.test(path)
+    return (isHeeded && decoderFor(now)?.encoding) || 'utf8'
+  }
   const before = declaredEncoding(old.text)
   const isUtf8 = now ? now.startsWith('utf-8') : now === '' && before
   return isUtf8 && now !== before ? 'utf8' : old.encoding
@@ -193,7 +199,8 @@ function encodeBy(decoder: TextDecoder, text: string): Buffer {
   const message = `这个文件的编码是 ${decoder.encoding}，存不了这些字符，没有写入：${[...lacking].slice(0, 20).join(' ')}`
   throw codedError('FS_WRITE_NOT_IN_ENCODING', message, {
     retryable: false,
-    suggestedFix: '换成这个编码里有的字符；用户要 UTF-8，就用 fs_write_file 整篇重写，并设 toUtf8=true',
+    suggestedFix:
+      '换成这个编码里有的字符，网页里用实体，如 &copy;。用户要 UTF-8，就用 fs_write_file 整篇重写，并设 toUtf8=true，文中声明了编码的也改成 UTF-8',
   })
 }
 

@@ -307,7 +307,8 @@ test.each(places)('a new text is stored as it says itself, and edited in that, %
     ['task.xml', '<?xml version="1.0" encoding="UTF-16"?>\n<a>中文</a>', 'utf-16le'],
     ['template.html', page('{{charset}}'), 'utf-8'],
     ['unknown.html', page('x-none'), 'utf-8'],
-    ['notes.md', '# 中文', 'utf-8'],
+    ['outlook.htm', page('ks_c_5601-1987').replace('開始', '한글'), 'euc-kr'],
+    ['import.yaml', '# source encoding: gbk\nname: 中文', 'utf-8'],
   ] as const) {
     const stored = () => new TextDecoder(encoding, { fatal: true }).decode(get(filePath))
     if (filePath === 'big5.html') put(filePath, '')

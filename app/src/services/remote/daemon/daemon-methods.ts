@@ -84,7 +84,7 @@ export function createRemoteGatewayHandlers(place: DaemonPlace) {
       const answer = await runEditFile(params, {
         readUtf8: async (filePath, maxBytes) => toEditableText(await read({ filePath, encoding: 'base64', maxBytes })),
         writeUtf8: (filePath, data, { undoBeforeText: text, encodingRead }) =>
-          write({ filePath, data, encoding: encodingToKeep({ text, encoding: encodingRead }, data) }),
+          write({ filePath, data, encoding: encodingToKeep({ text, encoding: encodingRead }, data, filePath) }),
       })
       return { ...answer, remote }
     },
