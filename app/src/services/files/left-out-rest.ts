@@ -26,8 +26,10 @@ const REMARK_RE = new RegExp(
   String.raw`^(?:${SIGN}\s*${DOTS}|(?:${SIGN}|${DOTS}|(?=[*_]*[[(（【].*[\])）】][*_]*$)).*(?:${WORDS}))`,
   'i',
 )
-/** A remark in any language, unless new code follows: it then speaks of that. */
+/** In code a remark in any language, unless new code follows: it then speaks of that. */
 const ENDS_IN_DOTS_RE = new RegExp(String.raw`^${SIGN}.*(?:\.{3}|…)\s*(?:\*/\}?|-->)?$`)
+/** There it may be a heading, or what somebody says. */
+const TEXT_RE = /\.(?:md|markdown|txt)$/i
 /** Nothing else looks like it, so it stands for the rest also where more is new than gone. Dots alone may be an example's. */
 const SURE_RE = new RegExp(`${DOTS}.*(?:${WORDS})`, 'i')
 const FILES_KEPT = 1000
@@ -41,10 +43,11 @@ const rowsOf = (text: string) => text.split(/\r\n?|\n/).map((row) => row.trim())
 const linesOf = (text: string) => rowsOf(text).filter((row) => /[\p{L}\p{N}…]|\.{3}/u.test(row))
 
 /** A remark is new, and between the lines around it that were kept stood more than now. */
-function findRemarkForRest(before: string, after: string): string | undefined {
+function findRemarkForRest(path: string, before: string, after: string): string | undefined {
   const rows = rowsOf(after)
+  const isCode = !TEXT_RE.test(path)
   const isRemark = (row: string, next = '') =>
-    REMARK_RE.test(row) || (ENDS_IN_DOTS_RE.test(row) && before.includes(next))
+    REMARK_RE.test(row) || (isCode && ENDS_IN_DOTS_RE.test(row) && before.includes(next))
   const remarks = new Set(rows.filter((row, i) => isRemark(row, rows[i + 1]) && !before.includes(row)))
   if (!remarks.size) return undefined
   const [old, lines] = [linesOf(before), linesOf(after)]
@@ -60,7 +63,7 @@ function findRemarkForRest(before: string, after: string): string | undefined {
 
 /** Refuses once a turn: whoever writes again in it means what he writes. */
 export function assertRestWritten(sessionId: string, path: string, before: string, after: string) {
-  const remark = findRemarkForRest(before, after)
+  const remark = findRemarkForRest(path, before, after)
   const place = `${sessionId}\n${path}`
   const turn = turnOfSession(sessionId)
   if (!remark || refusedIn.get(place) === turn) return

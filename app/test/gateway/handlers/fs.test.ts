@@ -549,6 +549,10 @@ test.each(places)('a remark in place of the rest replaces it only at the second 
     expect(await write(`${text}\n`), text).toMatchObject({ ok: true })
   }
 
+  put('novel.md', '大海是灰色的。\n'.repeat(20))
+  const shorter = { filePath: 'novel.md', data: '## 他终于回来了……\n天亮了。\n' }
+  expect(await fs['fs.write_file'](shorter), 'a heading').toMatchObject({ ok: true })
+
   const functions = Array.from({ length: 9 }, (_, i) => `function f${i}() {\n  return ${i}\n}\n`)
   const put9 = () => put('a.ts', functions.join('\n'))
   put9()
