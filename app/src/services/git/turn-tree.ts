@@ -4,6 +4,7 @@ import { messageOf } from '../../foundation/base/unknown-value.ts'
 import { normalizeRemotePath } from '../../foundation/workspace/target.ts'
 import type { RestoreError, RestoreStep } from '../undo/safe-restore.ts'
 import {
+  contentId,
   differInPermissions,
   type Found,
   type Identified,
@@ -143,7 +144,8 @@ export async function rollbackToTree<Files extends { safeIds: readonly string[];
   for (const folder of places) await disk.discard(folder)
 
   try {
-    const safe = new Set([...kept, ...files.safeIds, ...ownIds])
+    // Of a link that is only to be added git has an empty content, and can't check that out.
+    const safe = new Set([...kept, ...files.safeIds, ...ownIds, contentId(Buffer.alloc(0))])
     if (refs.committed?.reset) {
       const { headNow } = refs.committed
       const onlyThere = await listOnlyInCommits(target, disk, refs.committed, workingTree, safe)

@@ -213,7 +213,7 @@ async function play(seed: number, startProgram: StartProgram, programs: 1 | 2 = 
 }
 
 /** Each number above 9 stands for a fault that it has found. */
-const SEEDS = '1-9,405,442,806,1022,7244,20430,30003,30049,74858,502025,920022,2101161,2400220'
+const SEEDS = '1-9,405,442,806,1022,7244,20225,20430,30003,30049,74858,502025,920022,2101161,2400220'
 
 test.for(seedsOf(process.env['UNDO_SEEDS'] ?? SEEDS))('a random turn is taken back: seed %i', (seed) =>
   play(seed, async (userDataPath, root) => {
