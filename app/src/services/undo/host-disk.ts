@@ -55,9 +55,12 @@ const MOVE = `
   if stat -c %s / > /dev/null 2>&1; then option=-c changed_at=%.6Z; else option=-f changed_at=%.6Fc; fi
   disk_of() { stat "$option" %d -- "$1"; }
   last_change_in() { find "$1" -exec stat "$option" "$changed_at" {} + | sort | tail -n 1; }
+  unfinished=
+  trap 'rm -rf -- "$unfinished"; exit 1' TERM # it has taken too long
   copy_and_remove() {
+    unfinished=$2
     before=$(last_change_in "$1")
-    if cp -a -- "$1" "$2" && [ "$(last_change_in "$1")" = "$before" ]; then rm -rf -- "$1"
+    if cp -a -- "$1" "$2" && [ "$(last_change_in "$1")" = "$before" ]; then unfinished= && rm -rf -- "$1"
     else rm -rf -- "$2" && false
     fi
   }
