@@ -58,6 +58,7 @@ const MOVE = `
   unfinished=
   trap 'rm -rf -- "$unfinished"; exit 1' TERM # it has taken too long
   copy_and_remove() {
+    [ ! -e "$2" ] || return
     unfinished=$2
     before=$(last_change_in "$1")
     if cp -a -- "$1" "$2" && [ "$(last_change_in "$1")" = "$before" ]; then unfinished= && rm -rf -- "$1"

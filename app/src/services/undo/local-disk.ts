@@ -19,6 +19,7 @@ import {
 import { dirname, join, resolve } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { temporaryFileName } from '../../foundation/base/atomic-file.ts'
+import { codedError } from '../../foundation/base/coded-error.ts'
 import { retryWhileInUse } from '../../foundation/base/file-in-use.ts'
 import { mapWithConcurrency } from '../../foundation/base/map-with-concurrency.ts'
 import { fieldsOf, messageOf } from '../../foundation/base/unknown-value.ts'
@@ -227,6 +228,8 @@ const wholeOrNothing = (place: string, making: Promise<void>) =>
   })
 
 async function copyTo(path: string, other: string) {
+  // It would go with a copy that fails.
+  if (lookAtNow(other)) throw codedError('EEXIST', `已经有这个文件或文件夹：${other}`)
   await mkdir(dirname(other), { recursive: true, mode: OWNER_ONLY })
   const how = { recursive: true, verbatimSymlinks: true, preserveTimestamps: true, filter: copyUnlessFile }
   await wholeOrNothing(other, cp(path, other, how))

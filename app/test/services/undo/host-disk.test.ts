@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, statSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect } from 'vitest'
 import { createHostDisk } from '../../../src/services/undo/host-disk.ts'
@@ -25,4 +25,9 @@ testWithMounts('what finds no room on another disk of a host stays, is named, an
   expect(readdirSync(folder)).toEqual(['small'])
   expect(statSync(join(root, 'large')).size).toBe(100e6)
   expect(readdirSync(join(root, 'folder'))).toEqual(['1', '2'])
+
+  writeFileSync(join(root, 'small'), 'another')
+  const another = (await disk.look(['small'])).get('small')
+  const { errors: taken } = await disk.swap([{ path: 'small', found: another, keptIn: folder }])
+  expect([taken.length, readFileSync(join(folder, 'small'), 'utf8')], 'what lies there').toEqual([1, 'small'])
 })

@@ -44,4 +44,9 @@ testWithMounts('what is set aside on another disk gets there whole, or stays and
   expect(readdirSync(root, { recursive: true }).sort()).toEqual([
     ...['in use', 'in use/1', 'in use/notes', 'large', 'large folder', 'large folder/1', 'large folder/2'],
   ])
+
+  writeFileSync(join(root, 'small'), 'another')
+  const another = (await disk.look(['small'])).get('small')
+  const { errors: taken } = await disk.swap([{ path: 'small', found: another, keptIn: folder }])
+  expect([taken.length, readFileSync(join(folder, 'small'), 'utf8')], 'what lies there').toEqual([1, 'small'])
 })
