@@ -10,11 +10,11 @@ import { isUnchangedSince, rememberSources, sourcesIn } from './build-stamp.ts'
 const folder = path.join(APP_ROOT, 'build/office')
 const stamp = path.join(APP_ROOT, 'build/office.json')
 
-const engineFunctions = fileURLToPath(
-  new URL('runtime/function-registry.js', import.meta.resolve('@cj-tech-master/excelts/formula')),
-)
+const inEngine = (file: string) => fileURLToPath(new URL(file, import.meta.resolve('@cj-tech-master/excelts/formula')))
 
 const sourceOf = (name: string) => JSON.stringify(path.join(APP_ROOT, 'src/services/office/excel', name))
+
+const MAX_CALCULATION_MS = 15_000
 
 /** What the engine is to do otherwise, in which of its files: a text there, and what replaces it. */
 const ENGINE_CHANGES: Record<string, [text: string, replacement: string][]> = {
@@ -24,6 +24,7 @@ const ENGINE_CHANGES: Record<string, [text: string, replacement: string][]> = {
     ['export var RVKind;', `import { readCellText } from ${sourceOf('cell-text.ts')};\n$&`],
     ['raw.trim()', 'String(readCellText(raw).value).trim()'],
     ['function toStringRV(v) {', '$& if (v.text) return v.text;'],
+    ['return String(v.value)', 'return String(Number(v.value.toPrecision(15)))'],
     [
       'function scalarEquals(a, b) {',
       '$& if (a.text && a.kind === 1 && b.kind === 2) return a.text === b.value || a.value === Number(b.value);',
@@ -35,6 +36,133 @@ const ENGINE_CHANGES: Record<string, [text: string, replacement: string][]> = {
       'function compareScalars(left, right, op) {',
       `import { haveOrder } from ${sourceOf('functions.ts')};
       $& if (op !== '=' && op !== '<>' && !haveOrder(left, right)) return false;`,
+    ],
+    // It reads each cell of a range anew for each formula, and 8000 lookups in as many rows would take minutes. What it
+    // knows of names is forgotten wherever results change, and with that the ranges. In a circle, nothing is known yet.
+    [
+      'const rows = new Array(height);\n    // Lazily',
+      `const columns = \`\${canonicalSheet}!\${left}:\${right}\`;
+      const known = session.nameCache.get(columns) ?? [];
+      session.nameCache.set(columns, known);
+      const { range } = known;
+      if (range?.originRow === top && range.height === height) return range;
+      const circlesBefore = session.circles;
+      $&`,
+    ],
+    [
+      'const ri = r - top;',
+      `$&
+      if (known[r]) {
+        rows[ri] = known[r];
+        continue;
+      }
+      const { circles } = session;`,
+    ],
+    [
+      'rows[ri] = row;\n    }\n    return rvArrayRect(rows, height, width, top, left, subtotalMask, hiddenRowMask);',
+      `rows[ri] = row;
+        if (circles === session.circles && !hiddenRowMask?.[ri] && !subtotalMask?.[ri].includes(true)) known[r] = row;
+      }
+      const values = rvArrayRect(rows, height, width, top, left, subtotalMask, hiddenRowMask);
+      if (circlesBefore === session.circles) known.range = values;
+      return values;`,
+    ],
+    ['session.liveSpills.set(targetKey', 'session.nameCache.clear();\n$&'],
+    ['const fallback = session.circularFallback.get(key);', 'session.circles = (session.circles ?? 0) + 1;\n$&'],
+    // Each formula waits for those that it names, until the stack would be full. Then it takes what is known so far.
+    ['if (session.evaluating.has(key)) {', 'if (session.evaluating.has(key) || session.evaluating.size > 100) {'],
+    ['session.recordingKey = key;', ''], // what it asks for is calculated then
+    ['const spill = session.liveSpills.get(key);', 'session.fill(key);\n$&'],
+    // Nobody waits for minutes.
+    ['this.evaluating = new Set();', `$& this.deadline = Date.now() + ${MAX_CALCULATION_MS};`],
+    ['session.evaluating.add(key);', 'if (Date.now() > session.deadline) throw new Error("late");\n$&'],
+    // Where it can't tell, it says what the formula looks at: once that changes, the old result is wrong.
+    ['import { parseDefinedNameRange', 'import { hash } from "node:crypto";\n$&'],
+    [
+      'function evaluateFormulaInner',
+      `function unknownResult({ staticDeps: { cells, areas } }, ctx, session) {
+        const read = ({ sheet, row, col, top = row, left = col, bottom = row, right = col }) => {
+          const last = ctx.snapshot.worksheetsByName.get(sheet.toLowerCase())?.dimensions ?? { bottom: top, right: left };
+          const range = rvRef(sheet, top, left, Math.min(bottom, last.bottom), Math.min(right, last.right));
+          return dereferenceValue(range, ctx, session).rows;
+        };
+        const error = { ...ERRORS.NAME, inputs: hash('md5', JSON.stringify([...cells, ...areas].map(read))) };
+        return { scalar: error, raw: error };
+      }
+      $&`,
+    ],
+    [
+      'const entry = { scalar, raw };',
+      `const entry = scalar.code === '#NAME?' ? unknownResult(compiled, ctx, session) : { scalar, raw };`,
+    ],
+    // What files have for @A2:A9 and A2#.
+    [
+      'if (canonical === "AREAS" &&',
+      `if (canonical === 'SINGLE') return evaluateUnaryOp('@', expr.args[0], ctx, session);
+      if (canonical === 'ANCHORARRAY') {
+        const [{ sheet, top, left }] = evaluate(expr.args[0], ctx, session).areas;
+        return evaluateFormulaRaw(ctx.compiledFormulas.get(formulaCellKey(sheet, top, left)), ctx, session);
+      }
+      $&`,
+    ],
+  ],
+  'integration/calculate-formulas-impl.js': [
+    // It forgets formulas beyond this number, and the sums over them would be wrong.
+    ['AST_CACHE_MAX_ENTRIES = 10000', 'AST_CACHE_MAX_ENTRIES = Infinity'],
+    // It lists each cell of each range to find an order, and 3000 rows that are each compared with all would take gigabytes.
+    // Without one, formulas calculate each other, and arrays when somebody looks at what they fill.
+    [
+      'buildDependencyGraphFromDeps(compiledMap, producerMap)',
+      '{ formulaKeys: [...compiledMap.keys()], dependsOn: new Map(), dependedBy: new Map(), circularKeys: new Set() }',
+    ],
+    ['if (inst.kind === "cse" && inst.targetRef) {', 'if (inst.targetRef) {'],
+    [
+      '// Evaluate in topological order',
+      `session.fill = (key) => {
+        const array = producerMap.get(key) ?? session.liveSpills.get(key)?.masterKey;
+        if (array && !session.evaluating.has(array)) evaluateFormula(compiledMap.get(array), ctx, session);
+      };`,
+    ],
+    // Where some have taken what was known so far, all are calculated again, from the other end, until nothing changes: a
+    // lookup in whole columns that also hold a total of its results only looks like a circle. What never rests is one.
+    [
+      'const iterateEnabled = snapshot.calcProperties.iterate === true;',
+      `const { iterate, iterateCount = 100, iterateDelta = 0.001 } = snapshot.calcProperties;
+      const isSame = (one, other) =>
+        one.kind === other.kind && (one.value === other.value || (iterate && Math.abs(one.value - other.value) <= iterateDelta));
+      let changed = session.circles ? evalOrder : [];
+      for (let pass = 0; changed.length && pass < (iterate ? iterateCount : 5); pass++) {
+        const before = session.resultCache;
+        for (const [key, { scalar }] of before)
+          session.circularFallback.set(key, scalar.kind === RVKind.Error ? rvNumber(0) : scalar);
+        session.resultCache = new Map();
+        session.nameCache.clear();
+        for (const key of evalOrder) results.delete(key);
+        if (!iterate) evalOrder.reverse();
+        evaluateInOrder(evalOrder, compiledMap, results, ctx, session);
+        changed = evalOrder.filter((key) => !isSame(before.get(key).scalar, session.resultCache.get(key).scalar));
+      }
+      if (!iterate) for (const key of changed) results.set(key, ERRORS.CALC);
+      const iterateEnabled = false;`,
+    ],
+    [
+      'const previousGhosts = getGhostSnapshots(workbook);\n    const',
+      'if (Date.now() > session.deadline) throw new Error("late");\n$&',
+    ],
+  ],
+  'materialize/build-writeback-plan.js': [
+    ['return { error: v.code };', 'return { error: v.code, inputs: v.inputs };'],
+    ['computed.kind !== RVKind.Error ||', 'true ||'], // else it keeps an old result that it can't tell
+  ],
+  // Arrays fill as many cells as they have values, also those from before formulas did so by themselves.
+  'integration/workbook-adapter.js': [
+    ['isDynamicArray: model.isDynamicArray ?? undefined', 'isDynamicArray: fillsOthers(model)'],
+    ['if (model.isDynamicArray) {', 'if (fillsOthers(model)) {'],
+    [
+      'function classifyFormulaKind',
+      `const fillsOthers = ({ isDynamicArray, shareType, ref }) =>
+        isDynamicArray || (shareType === 'array' && /^(.+):(?!\\1$)/.test(ref));
+      $&`,
     ],
   ],
   // Where a cell shows `8*5`, that is no pattern.
@@ -78,7 +206,10 @@ export async function buildOffice() {
     splitting: true, // reading a table must not load what makes slides
     format: 'esm',
     platform: 'node',
-    alias: { '@cj-tech-master/excelts/functions': engineFunctions },
+    alias: {
+      '@cj-tech-master/excelts/functions': inEngine('runtime/function-registry.js'),
+      '@cj-tech-master/excelts/spills': inEngine('materialize/spill-engine.js'),
+    },
     plugins: [engineAsExcel],
     external: ['sharp', 'playwright-core'], // the program itself has them
     banner: { js: "const require = process.getBuiltinModule('node:module').createRequire(import.meta.url)" },

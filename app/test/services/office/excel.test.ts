@@ -105,6 +105,9 @@ test('formulas and formats show what Excel shows', () => {
     '=YEAR(TEXT(MID("110101199005120018",7,8),"0-00-00")+365)': '1991',
     '=DATEVALUE("2026年1月5日")-DATEVALUE("Jan 4, 2026")': '1',
     '=IFERROR(B3+C2,"错")&IFERROR(SUM(C2,1/0),"误")': '错误',
+    '=INDEX(A2:C2,3)+INDEX(A3:C3,MATCH("数",A1:C1,0))*10': '85',
+    '="合计："&(0.1+0.2)': '合计：0.3',
+    '=TEXT(EDATE("2026-01-31",1),"m/d")': '2/28',
   }
   const rows = [
     ['2026-01-31', '007', 5],
@@ -441,6 +444,31 @@ test('a change reaches what is calculated with names, arrays, tables, merged or 
   expect(office('--input', 'b.xlsx').match(/^\| \d.*(?= \|)/gm)).toEqual(
     [1000, 2, 50, 1052, 1002, 1002, 5, 1005, 1000, 1002].map((value, at) => `| ${at + 1} | ${value}`),
   )
+})
+
+test('results follow a change in a workbook of 10,200 formulas', () => {
+  const rows = Array.from({ length: 5100 }, (_, at) => [at % 2, '=EDATE(46023,A{row})', `=SUM(C${at + 1},A{row})`])
+  const { office } = startOffice({
+    'a.json': JSON.stringify({ columns: ['月', { header: '到期', format: 'date' }, '余额'], rows }),
+    'b.json': '{"A2": 1000}',
+  })
+  office('a.xlsx', '--input', 'a.json')
+  office('b.xlsx', '--input', 'a.xlsx', '--input', 'b.json')
+  expect(office('--input', 'b.xlsx', '--sheet', 'Sheet1!5101:5101')).toContain('| 5101 | 1 | 2026-02-01 | 3550 |')
+})
+
+test('a lookup in whole columns finds its price, also where they hold a total of what it finds', () => {
+  const holdings = ['甲', '乙'].map((name, at) => [name, at + 1, '=VLOOKUP(A{row},行情!A:C,2,0)', '=B{row}*C{row}'])
+  const prices = ['甲', '乙'].map((name, at) => [name, 10 + at, '=SUMIFS(持仓!D:D,持仓!A:A,A{row})'])
+  const sheets = [
+    { name: '持仓', rows: [...holdings, ['合计', null, null, '=SUM(D1:D2)']] },
+    { name: '行情', rows: [...prices, ['合计', null, '=持仓!D3']] },
+  ]
+  const { office } = startOffice({ 'a.json': JSON.stringify({ sheets }) })
+  office('a.xlsx', '--input', 'a.json')
+  const text = office('--input', 'a.xlsx')
+  for (const row of ['| 3 | 合计 |  |  | 32 |', '| 1 | 甲 | 10 | 10 |', '| 3 | 合计 |  | 32 |'])
+    expect(text).toContain(row)
 })
 
 test('a file from an old Mac, which counts its days from 1904, keeps them in a change and in a copy', () => {

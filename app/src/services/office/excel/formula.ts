@@ -38,25 +38,17 @@ export function storedFormula(written: string, place: string): string {
   })
 }
 
-/** The engine forgets formulas beyond this number, and the sums over them would be wrong. */
-const MAX_CALCULATED = 10_000
-/** It lists each cell that each formula looks at: 3000 rows that are each compared with all would take gigabytes. */
-const MAX_LOOKED_AT = 8_000_000
-const RANGE = /[A-Z]+\$?(\d*):\$?[A-Z]+\$?(\d*)/g
-
 /** The engine takes the number of the first row for all of a range. Under a name of our own, it asks us. */
 const NUMBERS_OF_RANGE = /(?<![\w.])(ROW|COLUMN)(?=\([^()]*:)/gi
 
-/** Fills in the results. False where there are too many: the program then calculates them when it opens the file. */
+/** Fills in the results. False where it would take too long: the program then calculates them when it opens the file. */
 export function calculate(book: WorkbookLike): boolean {
-  const formulas = new Set<string>()
   const renamed: (() => void)[] = []
   for (const sheet of book.worksheets)
     sheet.eachRow((row) =>
       row.eachCell((cell) => {
         const { formula } = cell
         if (!formula) return
-        formulas.add(formula)
         // The engine takes the plus of =+A1 for a sum, also before a text.
         const known = formula.replace(/^\+/, '').replace(NUMBERS_OF_RANGE, '$1NUMBERS')
         if (known === formula) return
@@ -65,12 +57,12 @@ export function calculate(book: WorkbookLike): boolean {
         renamed.push(() => setFormula(formula))
       }),
     )
-  const rowCount = Math.max(...book.worksheets.map(({ dimensions }) => dimensions?.bottom ?? 0))
-  const lookedAt = [...formulas]
-    .flatMap((formula) => [...formula.matchAll(RANGE)])
-    .reduce((sum, [, first, last]) => sum + (first ? Number(last) - Number(first) : rowCount), 0)
-  const isPossible = formulas.size <= MAX_CALCULATED && lookedAt <= MAX_LOOKED_AT
-  if (isPossible) calculateFormulas(Object.assign(book, { userFunctions: FUNCTIONS }))
-  for (const restore of renamed) restore()
-  return isPossible
+  try {
+    calculateFormulas(Object.assign(book, { userFunctions: FUNCTIONS }))
+    return true
+  } catch {
+    return false
+  } finally {
+    for (const restore of renamed) restore()
+  }
 }

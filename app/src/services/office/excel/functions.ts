@@ -43,7 +43,8 @@ export function haveOrder(...values: Value[]): boolean {
 }
 
 const rowsIn = (value: Value): Value[][] => value.rows ?? [[value]]
-export const cellsIn = (value: Value): Value[] => rowsIn(value).flat()
+export const cellsIn = (value: Value): Value[] =>
+  value.width === 1 ? value.rows!.map(([cell]) => cell!) : rowsIn(value).flat() // many times faster, and most are columns
 
 /** Once, or for each cell of the ranges among the arguments. A single row or column goes with all of the others. */
 export function forEachCell(args: Value[], calculate: (args: Value[]) => Value): Value {
@@ -106,7 +107,8 @@ export function testOf({ value }: Value, cells: Value[]): (cell: Value) => boole
     if (kind === BLANK) return !operand
     if (kind === NUMBER) return numberIn(value) === number
     if (kind !== TEXT) return String(value ?? code).toUpperCase() === operand.toUpperCase()
-    return ((operand || !operator) && words.test(String(value))) || numberIn(value) === number // `=` means empty cells
+    if ((operand || !operator) && words.test(String(value))) return true // `=` means empty cells
+    return !Number.isNaN(number) && numberIn(value) === number
   }
   return operator === '<>' ? (cell) => !isEqual(cell) : isEqual
 }
@@ -135,14 +137,10 @@ function summaryOf(name: string, cells: Value[]): Value {
 
 /** `conditions` are ranges, each followed by its criterion. Cells belong together by their row and column. */
 function summarize(name: string, target: Value, conditions: Value[]): Value {
-  const cellsBeside = (range: Value) =>
-    rowsIn(conditions[0]!).flatMap((row, down) =>
-      row.map((_, across) => rowsIn(range)[down]?.[across] ?? wrapped(null)),
-    )
   const tables = conditions.filter((_, at) => at % 2 === 0)
   if (tables.some(({ height, width }) => height !== target.height || width !== target.width)) return failure('#VALUE!')
-  const cells = cellsBeside(target)
-  const ranges = tables.map(cellsBeside)
+  const cells = cellsIn(target)
+  const ranges = tables.map(cellsIn)
   return forEachCell(
     conditions.filter((_, at) => at % 2),
     (criteria) => {
@@ -208,6 +206,11 @@ const INVOKES: [string, Invoke][] = [
     'COLUMNNUMBERS',
     ([range]) => ({ ...range!, rows: [range!.rows![0]!.map((_, at) => wrapped(range!.originCol! + at))], height: 1 }),
   ],
+  // In a single row, the only number is that of the column.
+  [
+    'INDEX',
+    (args) => ownFunction('INDEX')(args[0]!.height === 1 && !args[2] ? args.toSpliced(1, 0, wrapped(1)) : args),
+  ],
   // A text in a single cell is passed over like one in a range, but a condition counts.
   ['COUNT', (args) => wrapped(args.flatMap(cellsIn).filter(isNumber).length)],
   ...Object.keys(SUMMARIES).map((name): [string, Invoke] => [
@@ -219,8 +222,11 @@ const INVOKES: [string, Invoke][] = [
   ]),
   ...['SUM', 'AVERAGE'].map((name): [string, Invoke] => [
     `${name}IF`,
-    ([range, criterion, target = range]) =>
-      summarize(name, { ...target!, height: range!.height, width: range!.width }, [range!, criterion!]),
+    ([range, criterion, target = range]) => {
+      const cellsBeside = (row: Value[], down: number) =>
+        row.map((_, across) => rowsIn(target!)[down]?.[across] ?? wrapped(null))
+      return summarize(name, { ...range!, rows: rowsIn(range!).map(cellsBeside) }, [range!, criterion!])
+    },
   ]),
   ...['SUM', 'AVERAGE', 'MAX', 'MIN'].map((name): [string, Invoke] => [
     `${name}IFS`,
