@@ -69,13 +69,20 @@ const ENGINE_CHANGES: Record<string, [text: string, replacement: string][]> = {
     ],
     ['session.liveSpills.set(targetKey', 'session.nameCache.clear();\n$&'],
     ['const fallback = session.circularFallback.get(key);', 'session.circles = (session.circles ?? 0) + 1;\n$&'],
-    // Each formula waits for those that it names, until the stack would be full. Then it takes what is known so far.
-    ['if (session.evaluating.has(key)) {', 'if (session.evaluating.has(key) || session.evaluating.size > 100) {'],
+    // Each formula waits for those that it names, until the stack would be full: long formulas fill it sooner. Then it takes
+    // what is known so far.
+    ['if (session.evaluating.has(key)) {', 'if (session.evaluating.has(key) || session.waiting > 10_000) {'],
+    ['session.evaluating.delete(key);', '$& session.waiting -= 100 + inst.sourceText.length;'],
     ['session.recordingKey = key;', ''], // what it asks for is calculated then
     ['const spill = session.liveSpills.get(key);', 'session.fill(key);\n$&'],
     // Nobody waits for minutes.
-    ['this.evaluating = new Set();', `$& this.deadline = Date.now() + ${MAX_CALCULATION_MS};`],
-    ['session.evaluating.add(key);', 'if (Date.now() > session.deadline) throw new Error("late");\n$&'],
+    ['this.evaluating = new Set();', `$& this.waiting = 0; this.deadline = Date.now() + ${MAX_CALCULATION_MS};`],
+    [
+      'session.evaluating.add(key);',
+      `if (Date.now() > session.deadline) throw new Error('late');
+      session.waiting += 100 + inst.sourceText.length;
+      $&`,
+    ],
     // Where it can't tell, it says what the formula looks at: once that changes, the old result is wrong.
     ['import { parseDefinedNameRange', 'import { hash } from "node:crypto";\n$&'],
     [
@@ -110,12 +117,20 @@ const ENGINE_CHANGES: Record<string, [text: string, replacement: string][]> = {
     // It forgets formulas beyond this number, and the sums over them would be wrong.
     ['AST_CACHE_MAX_ENTRIES = 10000', 'AST_CACHE_MAX_ENTRIES = Infinity'],
     // It lists each cell of each range to find an order, and 3000 rows that are each compared with all would take gigabytes.
-    // Without one, formulas calculate each other, and arrays when somebody looks at what they fill.
+    // Here, formulas calculate each other, those that look at the fewest rows first, and arrays when somebody looks at what
+    // they fill.
     [
       'buildDependencyGraphFromDeps(compiledMap, producerMap)',
       '{ formulaKeys: [...compiledMap.keys()], dependsOn: new Map(), dependedBy: new Map(), circularKeys: new Set() }',
     ],
     ['if (inst.kind === "cse" && inst.targetRef) {', 'if (inst.targetRef) {'],
+    [
+      'let evalOrder = topologicalSort(graph);',
+      `const reachOf = ({ staticDeps }) => Math.max(0, ...staticDeps.areas.map(({ top, bottom }) => bottom - top));
+      const reaches = new Map([...compiledMap].map(([key, compiled]) => [key, reachOf(compiled)]));
+      const byReach = (one, other) => reaches.get(one) - reaches.get(other);
+      let evalOrder = topologicalSort(graph).sort(byReach);`,
+    ],
     [
       '// Evaluate in topological order',
       `session.fill = (key) => {
@@ -131,6 +146,7 @@ const ENGINE_CHANGES: Record<string, [text: string, replacement: string][]> = {
       const isSame = (one, other) =>
         one.kind === other.kind && (one.value === other.value || (iterate && Math.abs(one.value - other.value) <= iterateDelta));
       let changed = session.circles ? evalOrder : [];
+      let open = [];
       for (let pass = 0; changed.length && pass < (iterate ? iterateCount : 5); pass++) {
         const before = session.resultCache;
         for (const [key, { scalar }] of before)
@@ -138,11 +154,12 @@ const ENGINE_CHANGES: Record<string, [text: string, replacement: string][]> = {
         session.resultCache = new Map();
         session.nameCache.clear();
         for (const key of evalOrder) results.delete(key);
-        if (!iterate) evalOrder.reverse();
+        if (!iterate) evalOrder.reverse().sort(byReach);
+        open = changed;
         evaluateInOrder(evalOrder, compiledMap, results, ctx, session);
         changed = evalOrder.filter((key) => !isSame(before.get(key).scalar, session.resultCache.get(key).scalar));
       }
-      if (!iterate) for (const key of changed) results.set(key, ERRORS.CALC);
+      if (!iterate && changed.length) for (const key of [...open, ...changed]) results.set(key, ERRORS.CALC);
       const iterateEnabled = false;`,
     ],
     [

@@ -395,8 +395,10 @@ test('a change leaves the texts, sheets and headings in formulas that were fille
 
 test('a change reaches what is calculated with names, arrays, tables, merged or filtered cells and values from another file', () => {
   const { office, folder } = startOffice({
-    'a.json': '{"rows": [[7], [2], ["=50"], ["=59"], ["=9"], ["=9+0"], ["=5"], ["=5+0"], ["=6"], ["=8"]]}',
+    'a.json': `{"sheets": [{"rows": [[7], [2], ["=50"], ["=59"], ["=9"], ["=9+0"], ["=5"], ["=5+0"], ["=6"], ["=8"],
+      ["=余额!A1+A1"]]}, {"name": "余额", "rows": [[3]]}]}`,
     'b.json': '{"A1": 1000}',
+    'c.json': '{"3": [[1]]}',
   })
   office('a.xlsx', '--input', 'a.json')
   const parts = partsOf(join(folder, 'a.xlsx'))
@@ -417,15 +419,20 @@ test('a change reaches what is calculated with names, arrays, tables, merged or 
     ['<f>8<', '<f>SUM(Table_1[Column1])<'],
     ['<row r="2"', '<row r="2" hidden="1"'],
     ['</sheetData>', '</sheetData><autoFilter ref="A1:A2"><filterColumn colId="0"/></autoFilter>'],
-    ['</autoFilter>', '</autoFilter><mergeCells count="1"><mergeCell ref="A1:A2"/></mergeCells>'],
+    ['<filterColumn colId="0"/>', '<filterColumn colId="0"><colorFilter dxfId="0"/></filterColumn>'],
+    [
+      '</autoFilter>',
+      `</autoFilter><mergeCells count="1"><mergeCell ref="A1:A2"/></mergeCells>
+      <hyperlinks><hyperlink ref="A4" location="A1"/></hyperlinks>`,
+    ],
     ['</worksheet>', `<tableParts xmlns:r="${RELATIONS}"><tablePart r:id="rId1"/></tableParts></worksheet>`],
   ])
   // As Google Sheets writes one: without a name and, for coloured rows, without headings.
   setPartText(
     parts,
     'xl/tables/table1.xml',
-    `<table id="1" displayName="Table_1" ref="A1:A2" headerRowCount="0"><tableColumns><tableColumn id="1" name="Column1"/>
-      </tableColumns></table>`,
+    `<table id="1" displayName="Table_1" ref="A1:A2" headerRowCount="0"><tableColumns><tableColumn id="1" name="Column1">
+      <totalsRowFormula>SUM(A1:A2)</totalsRowFormula></tableColumn></tableColumns></table>`,
   )
   setPartText(
     parts,
@@ -441,9 +448,11 @@ test('a change reaches what is calculated with names, arrays, tables, merged or 
   ])
   writeFileSync(join(folder, 'a.xlsx'), packParts(parts))
   office('b.xlsx', '--input', 'a.xlsx', '--input', 'b.json')
-  expect(office('--input', 'b.xlsx').match(/^\| \d.*(?= \|)/gm)).toEqual(
-    [1000, 2, 50, 1052, 1002, 1002, 5, 1005, 1000, 1002].map((value, at) => `| ${at + 1} | ${value}`),
+  expect(office('--input', 'b.xlsx', '--sheet', 'Sheet1').match(/^\| \d.*(?= \|)/gm)).toEqual(
+    [1000, 2, 50, 1052, 1002, 1002, 5, 1005, 1000, 1002, 1003].map((value, at) => `| ${at + 1} | ${value}`),
   )
+  office('c.xlsx', '--input', 'a.xlsx', '--input', 'c.json')
+  expect(partText(partsOf(join(folder, 'c.xlsx')), 'xl/tables/table1.xml')).toContain('>SUM(A1:A3)<')
 })
 
 test('results follow a change in a workbook of 10,200 formulas', () => {
@@ -455,6 +464,33 @@ test('results follow a change in a workbook of 10,200 formulas', () => {
   office('a.xlsx', '--input', 'a.json')
   office('b.xlsx', '--input', 'a.xlsx', '--input', 'b.json')
   expect(office('--input', 'b.xlsx', '--sheet', 'Sheet1!5101:5101')).toContain('| 5101 | 1 | 2026-02-01 | 3550 |')
+})
+
+test('what only the program can calculate keeps its result until something changes that it looks at', () => {
+  const { office, folder } = startOffice({
+    'a.json': '{"rows": [[1, "=7"], [2, "=A1+B1"], [3, "=B2*2"]]}',
+    'b.json': '{"A3": 5}',
+    'c.json': '{"A1": 5}',
+  })
+  office('a.xlsx', '--input', 'a.json')
+  const parts = partsOf(join(folder, 'a.xlsx'))
+  const sheet = 'xl/worksheets/sheet1.xml'
+  setPartText(parts, sheet, partText(parts, sheet).replace('<f>7<', '<f>_xlfn.FORECAST.ETS(A1,A1:A2,A1:A2)<'))
+  writeFileSync(join(folder, 'a.xlsx'), packParts(parts))
+  const resultsAfter = (change: string) => {
+    const said = office('new.xlsx', '--input', 'a.xlsx', '--input', change, '--overwrite')
+    return [
+      said.split('\n')[1],
+      ...office('--input', 'new.xlsx')
+        .matchAll(/^\| \d \| \d \| (.*) \|/gm)
+        .map(([, result]) => result),
+    ]
+  }
+  expect(resultsAfter('b.json')).toEqual([undefined, '7', '8', '16'])
+  expect(resultsAfter('c.json')).toEqual([
+    '3 个公式的结果空着：Excel 或 WPS 打开文件时会算出来',
+    ...Array(3).fill('（未算出）'),
+  ])
 })
 
 test('a lookup in whole columns finds its price, also where they hold a total of what it finds', () => {
@@ -469,6 +505,30 @@ test('a lookup in whole columns finds its price, also where they hold a total of
   const text = office('--input', 'a.xlsx')
   for (const row of ['| 3 | 合计 |  |  | 32 |', '| 1 | 甲 | 10 | 10 |', '| 3 | 合计 |  | 32 |'])
     expect(text).toContain(row)
+})
+
+test('a list that one formula fills grows and shrinks with its table, and what looks at it follows', () => {
+  const { office, folder } = startOffice({
+    'a.json': `{"rows": [["北", 5, "=T(A1)"], ["南", 7, "南", "=2"], ["北", 1, "", "=SUMIF(A:A,C2,B:B)"]]}`,
+    'more.json': '{"4": [["西", 9], ["东", 4]]}',
+    'less.json': '{"A2": "北"}',
+  })
+  office('a.xlsx', '--input', 'a.json')
+  const parts = partsOf(join(folder, 'a.xlsx'))
+  const sheet = 'xl/worksheets/sheet1.xml'
+  const text = partText(parts, sheet)
+    .replace('<f>T(A1)<', '<f t="array" ref="C1:C2">_xlfn.UNIQUE(A1:A3)<')
+    .replace('<f>2<', '<f>COUNTA(_xlfn.ANCHORARRAY(C1))<')
+  setPartText(parts, sheet, text)
+  writeFileSync(join(folder, 'a.xlsx'), packParts(parts))
+  for (const [change, rows] of [
+    ['more', ['北 | 5 | 北 | ', '南 | 7 | 南 | 4', '北 | 1 | 西 | 7', '西 | 9 | 东 | ', '东 | 4 |  | ']],
+    ['less', ['北 | 5 | 北 | ', '北 | 7 |  | 1', '北 | 1 |  | 0']],
+  ] as const) {
+    office(`${change}.xlsx`, '--input', 'a.xlsx', '--input', `${change}.json`)
+    const text = office('--input', `${change}.xlsx`)
+    expect([...text.matchAll(/^\| \d \| (.*) \|$/gm)].map(([, row]) => row)).toEqual(rows)
+  }
 })
 
 test('a file from an old Mac, which counts its days from 1904, keeps them in a change and in a copy', () => {

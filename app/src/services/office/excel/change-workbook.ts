@@ -3,6 +3,7 @@ import { xmlEncode } from '@cj-tech-master/excelts'
 import { SSF, utils } from '@e965/xlsx'
 import {
   type Input,
+  type Options,
   openParts,
   type Parts,
   packParts,
@@ -90,7 +91,7 @@ function fillRows(xml: string, { sheet, row, rows }: Insertion): Change[] {
   }))
 }
 
-export async function changeWorkbook(file: Input, sources: Input[]): Promise<Uint8Array> {
+export async function changeWorkbook(file: Input, sources: Input[], { remarks }: Options): Promise<Uint8Array> {
   const parts = openParts(file)
   const book = mainPartOf(parts)
   if (!parts.has(book)) refuseDamaged(file.path)
@@ -112,12 +113,13 @@ export async function changeWorkbook(file: Input, sources: Input[]): Promise<Uin
     edit(sheet, (xml) => changeSheet(xml, sheet, group, styles, firstDay))
   }
   for (const insertion of insertions.sort((one, other) => other.row - one.row)) {
-    const { sheet, row, rows } = insertion
-    insertRows(parts, sheets.get(sheet)!, { sheet, row, count: rows.length })
+    const { sheet } = insertion
+    insertRows(parts, sheets.get(sheet)!, insertion)
     edit(sheet, (xml) => changeSheet(xml, sheet, fillRows(xml, insertion), styles, firstDay))
   }
   styles.save()
   askForCalculation(parts, book)
-  await updateResults(parts, sheets, insertions.length ? undefined : file)
+  const leftCount = await updateResults(parts, sheets, file, insertions)
+  if (leftCount) remarks?.push(`${leftCount} 个公式的结果空着：Excel 或 WPS 打开文件时会算出来`)
   return packParts(parts)
 }

@@ -3,6 +3,7 @@ import { utils } from '@e965/xlsx'
 import { isRecord, textOf } from '../../../foundation/base/unknown-value.ts'
 import { type Input, readJson, refuse } from '../format.ts'
 import { type Cell, isFormula, readCell } from './entry.ts'
+import type { Gap } from './insert-rows.ts'
 
 export interface Change {
   sheet: string
@@ -12,10 +13,8 @@ export interface Change {
   like?: string
 }
 
-export interface Insertion {
-  sheet: string
-  /** The rows come before this one, which is named as it was at first. */
-  row: number
+/** The rows come before the one that is named, as it was at first. */
+export interface Insertion extends Gap {
   rows: Cell[][]
 }
 
@@ -51,7 +50,7 @@ export function readChanges(source: Input, sheets: string[]): (Change | Insertio
     const written = isRows ? (value as unknown[][]) : Array.from({ length: count }, () => [value])
     const rows = written.map((cells) => cells.map((cell) => readCell(cell, `「${key}」`)))
     for (const cell of rows.flat()) if (isFormula(cell)) checkSheets(cell, sheets)
-    if (!column) return [{ sheet, row: Number(row), rows }]
+    if (!column) return [{ sheet, row: Number(row), count: rows.length, rows }]
     return cellsFrom(sheet, utils.decode_cell(column.toUpperCase() + row), rows, textOf(like) || undefined)
   })
 }

@@ -11,13 +11,14 @@ export interface Gap {
   count: number
 }
 
-const FORMULAS = /(<(?:\w+:)?(?:f|formula\d?|definedName|sqref)\b[^>]*>)([^<]+)(?=<)/g
+const FORMULAS = /(<(?:\w+:)?(?:f|formula\d?|totalsRowFormula|definedName|sqref)\b[^>]*>)([^<]+)(?=<)/g
 const PLACES = /\s(r|ref|sqref)="([^"]*)"/g
 /** Merged cells, and those that one formula fills together. */
 const FIXED = /^<(\w+:)?(mergeCell|f)\b/
 
 /** What ends right above the new rows takes them in, as a sum or a chart should, but not a heading. */
-function moveReferences(text: string, { sheet, row: first, count }: Gap, isSheet: boolean, grows = true): string {
+export function moveReferences(text: string, gap: Gap, isSheet: boolean, grows = true): string {
+  const { sheet, row: first, count } = gap
   const moved = (row: string) => (Number(row) >= first ? Number(row) + count : row)
   return text.replace(REFERENCES, (whole, prefix = '', place = '') => {
     const [, column, row, lastColumn, lastRow] = /^(\D*)(\d+)(?::(\D*)(\d+))?$/.exec(place) ?? []
@@ -69,9 +70,10 @@ export function insertRows(parts: Parts, part: string, gap: Gap) {
       return whole.replace(places, () => moveReferences(places, gap, true, !isFixed))
     })
 
+  const ownParts = [part, ...relationsOf(parts, part).map(({ target }) => target)]
   for (const name of parts.keys())
-    if (/\/(worksheets|charts)\/[^/]+\.xml$|workbook\.xml$/.test(name))
-      edit(name, (xml) => moveFormulas(xml, name === part))
+    if (/\/(worksheets|charts|tables)\/[^/]+\.xml$|workbook\.xml$/.test(name))
+      edit(name, (xml) => moveFormulas(xml, ownParts.includes(name)))
   for (const name of parts.keys())
     if (name.includes('pivotCacheDefinition'))
       edit(name, (xml) =>

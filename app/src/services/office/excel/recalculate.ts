@@ -1,12 +1,17 @@
 // The results in a workbook whose cells have changed.
 import { dateToExcel, Workbook } from '@cj-tech-master/excelts'
 import { installFormulaEngine } from '@cj-tech-master/excelts/formula'
-import { fieldsOf, textOf } from '../../../foundation/base/unknown-value.ts'
+// @ts-expect-error: the package has no such entrance; the build opens it.
+import { getPersistentSpillMap } from '@cj-tech-master/excelts/spills'
+import { utils } from '@e965/xlsx'
+import { fieldsOf, isRecord, textOf } from '../../../foundation/base/unknown-value.ts'
 import { type Input, openParts, type Parts, packParts, partText, setPartText } from '../format.ts'
 import { childAt, childrenOf, mainPartOf, openPart, relationsOf, removePart, savePart } from '../xml.ts'
 import type { Cell } from './entry.ts'
 import { calculate } from './formula.ts'
-import { cellXml, formulaIn, replaceCells, writeOutShared } from './sheet-xml.ts'
+import { type Gap, moveReferences } from './insert-rows.ts'
+import { moveFormula } from './references.ts'
+import { cellXml, formulaIn, putCells, replaceCells, writeOutShared } from './sheet-xml.ts'
 
 /** Where a file keeps its sheets, by their names. Those that are a single chart have no cells. */
 export function sheetParts(parts: Parts, book: string): Map<string, string> {
@@ -20,11 +25,22 @@ export function sheetParts(parts: Parts, book: string): Map<string, string> {
   )
 }
 
-/** What the engine says of a formula that it doesn't understand. */
-const UNKNOWN = /^#(NAME\?|REF!|CALC!|SPILL!)$/
+/** What the engine says of a formula that it doesn't understand, with a mark of the cells that this looks at. */
+const UNKNOWN = /^#(NAME\?|REF!|CALC!|SPILL!)/
 
-/** Of the formulas in a file, by `Sheet!A1`. Null where the engine can't tell. */
-async function resultsOf(bytes: Uint8Array): Promise<Map<string, Cell> | null> {
+const addressesIn = (range: string): string[] => {
+  const { s: first, e: last } = utils.decode_range(range)
+  const width = last.c - first.c + 1
+  return Array.from({ length: width * (last.r - first.r + 1) }, (_, at) =>
+    utils.encode_cell({ r: first.r + Math.floor(at / width), c: first.c + (at % width) }),
+  )
+}
+
+/**
+ * Of each cell, by `Sheet!A1`, and by `Sheet!A1:` which cells the formula there fills, if several, such as `A1:A9`. `gaps`
+ * are rows that have come in since. Null where the engine can't tell.
+ */
+async function resultsOf(bytes: Uint8Array, gaps: Gap[] = []): Promise<Map<string, Cell> | null> {
   installFormulaEngine() // or it takes no name for a formula
   const book = new Workbook()
   try {
@@ -34,17 +50,26 @@ async function resultsOf(bytes: Uint8Array): Promise<Map<string, Cell> | null> {
   }
   if (!calculate(book)) return null
   const results = new Map<string, Cell>()
-  for (const sheet of book.worksheets)
+  for (const sheet of book.worksheets) {
+    const ownGaps = gaps.filter((gap) => gap.sheet === sheet.name)
+    const moved = (place: string) => ownGaps.reduce((place, gap) => moveReferences(place, gap, true, false), place)
     sheet.eachRow((row) =>
       row.eachCell((cell) => {
-        if (!cell.formula) return
-        const { result } = cell
-        const { error } = fieldsOf(result)
-        if (UNKNOWN.test(textOf(error))) return
-        const value = result instanceof Date ? dateToExcel(result) : (error ?? result ?? 0) // 0 is what an empty cell comes to
-        results.set(`${sheet.name}!${cell.address}`, value as Cell)
+        const result = cell.result ?? (cell.formula ? 0 : cell.value) // 0 is what an empty cell comes to
+        const { error, inputs = '' } = fieldsOf(result)
+        const value = result instanceof Date ? dateToExcel(result) : error ? `${error}${inputs}` : result
+        if (isRecord(value)) return // a text in several colours, or no formula that the engine knows
+        const { ref } = fieldsOf(cell.model)
+        for (const address of ref && UNKNOWN.test(textOf(value)) ? addressesIn(textOf(ref)) : [cell.address])
+          results.set(`${sheet.name}!${moved(address)}`, value as Cell)
       }),
     )
+    for (const { worksheetId, sourceRow, sourceCol, rows, cols } of getPersistentSpillMap(book).values()) {
+      const first = { r: sourceRow - 1, c: sourceCol - 1 }
+      const range = utils.encode_range(first, { r: first.r + rows - 1, c: first.c + cols - 1 })
+      if (worksheetId === sheet.id) results.set(`${sheet.name}!${moved(utils.encode_cell(first))}:`, moved(range))
+    }
+  }
   return results
 }
 
@@ -66,9 +91,17 @@ export function askForCalculation(parts: Parts, bookPart: string) {
   )
 }
 
+/** Of a formula that fills several cells. */
+const ARRAY = /(<(?:\w+:)?f\b[^>]* t="(?:array|dataTable)"[^>]* ref=")([A-Z]+\d+)(:[A-Z]+\d+)?(?=")/g
+/** It tries the values that stand beside it. */
+const DATA_TABLE = /<((?:\w+:)?)f\b[^>]* t="dataTable"[^>]* ref="(\w+):(\w+)"[^>]*?(?:\/>|><\/\1f>)/g
+/** The engine opens no file that has some kinds of them, such as those by colour. */
+const FILTERS = /<((?:\w+:)?)filterColumn\b(?:[^>]*\/>|[\s\S]*?<\/\1filterColumn>)/g
 const UNNEEDED = /(drawings|charts|media|comments\d*|threadedComments)\b/
 /** A heading of a table may look like one: `表1[2024]`. */
 const OTHER_FILE = /(?<![\p{L}\p{N}_.])\[\d+\][^[\]]*!/u
+/** Of a formula. What stands before `!` is a sheet, and no name. */
+const WORDS = /"[^"]*"|'[^']*'!?|[\p{L}\p{N}_.]+!?/gu
 const DEFINED_NAME = /<(?:\w+:)?definedName\b[^>]* name="([^"]+)"[^>]*>([^<]*)<\/(?:\w+:)?definedName>/g
 
 /**
@@ -81,7 +114,7 @@ function calculable(parts: Parts, sheets: Map<string, string>): Parts {
   for (const name of needed.keys())
     if (name.includes('/tables/')) {
       const xml = partText(parts, name).replace(/(<(?:\w+:)?table\b[^>]*?) name="[^"]*"/, '$1')
-      setPartText(needed, name, xml.replace(' displayName=', ' name='))
+      setPartText(needed, name, xml.replace(' displayName=', ' name=').replace(FILTERS, ''))
     }
   const book = mainPartOf(parts)
   const names = new Set<string>()
@@ -92,43 +125,75 @@ function calculable(parts: Parts, sheets: Map<string, string>): Parts {
   })
   setPartText(needed, book, ownNames)
   const isFromOthers = (formula: string) =>
-    OTHER_FILE.test(formula) || (names.size > 0 && formula.match(/[\p{L}\p{N}_.]+/gu)!.some((word) => names.has(word)))
+    OTHER_FILE.test(formula) || (names.size > 0 && formula.match(WORDS)!.some((word) => names.has(word)))
   for (const part of sheets.values()) {
-    const xml = replaceCells(writeOutShared(partText(parts, part)), (cell, prefix) => {
+    const written = writeOutShared(partText(parts, part)).replace(
+      DATA_TABLE,
+      (_, prefix, first, last) =>
+        `<${prefix}f t="array" ref="${first}:${last}">TABLE(${moveFormula(first, -1, -1)}:${last})</${prefix}f>`,
+    )
+    const filled = new Set(
+      [...written.matchAll(ARRAY)].flatMap(([, , first, end = '']) => addressesIn(first + end).slice(1)),
+    )
+    const xml = replaceCells(written, (cell, prefix) => {
+      if (filled.has(cell.address)) return cellXml(prefix, cell.attributes, null)
       const formula = formulaIn(cell)
       const value = formula && isFromOthers(formula) && cell.content.replace(formula, '')
       return value ? `<${prefix}c${cell.attributes}>${value}</${prefix}c>` : undefined
     })
       .replace(/<(\w+:)?(legacyD|d)rawing(HF)?\b[^>]*\/>/g, '')
-      .replace(/<(\w+:)?mergeCells\b[\s\S]*<\/(\w+:)?mergeCells>/, '') // formulas see what lies below merged cells
-      .replace(/( t="array"[^>]* ref=")([A-Z]+\d+)"/g, '$1$2:$2"') // the engine passes over those of one cell
+      .replace(/<((?:\w+:)?(?:mergeCells|hyperlinks))\b[\s\S]*?<\/\1>/g, '') // formulas see what lies below merged cells
+      .replace(ARRAY, (whole, start, first, end) => (end ? whole : `${start}${first}:${first}`)) // the engine passes over those of one cell
     // Excel never adds up what a filter hides, and the engine only if 109 asks for it in place of 9.
-    const isFiltered = /<(\w+:)?filterColumn\b/.test(xml)
-    setPartText(needed, part, isFiltered ? xml.replace(/\bSUBTOTAL\((?=\d,)/g, 'SUBTOTAL(10') : xml)
+    const isFiltered = [part, ...relationsOf(parts, part).map(({ target }) => target)].some((name) =>
+      partText(parts, name).includes('filterColumn'),
+    )
+    const unfiltered = xml.replace(FILTERS, '')
+    setPartText(needed, part, isFiltered ? unfiltered.replace(/\bSUBTOTAL\((?=\d,)/g, 'SUBTOTAL(10') : unfiltered)
   }
   return needed
 }
 
 /** Of a file that was written by a program that calculates nothing. */
-export const resultsIn = (parts: Parts) => resultsOf(packParts(calculable(parts, sheetParts(parts, mainPartOf(parts)))))
+export async function resultsIn(parts: Parts): Promise<Map<string, Cell>> {
+  const results = await resultsOf(packParts(calculable(parts, sheetParts(parts, mainPartOf(parts)))))
+  return new Map([...(results ?? [])].filter(([, result]) => !UNKNOWN.test(String(result))))
+}
 
 /**
  * For previews, and for whoever reads the file next. Results that the engine finds as it found them in the original stay
- * as the program stored them.
+ * as the program stored them. Tells how many are left to the program.
  */
-export async function updateResults(parts: Parts, sheets: Map<string, string>, original?: Input) {
-  if (![...sheets.values()].some((part) => /<(\w+:)?f[\s>]/.test(partText(parts, part)))) return
-  const results = (files: Parts) => resultsOf(packParts(calculable(files, sheets)))
+export async function updateResults(parts: Parts, sheets: Map<string, string>, original: Input, gaps: Gap[]) {
+  if (![...sheets.values()].some((part) => /<(\w+:)?f[\s>]/.test(partText(parts, part)))) return 0
+  const results = (files: Parts, gaps?: Gap[]) => resultsOf(packParts(calculable(files, sheets)), gaps)
   const after = await results(parts)
-  const before = after && original && (await results(openParts(original)))
+  const before = after && (await results(openParts(original), gaps))
+  let leftCount = 0
   for (const [sheet, part] of sheets) {
     const xml = partText(parts, part)
-    const updated = replaceCells(xml, (cell, prefix) => {
-      const formula = formulaIn(cell)
-      const key = `${sheet}!${cell.address}`
-      const isSame = before && before.get(key) === after.get(key) && /<(\w+:)?v\b[^>]*>[^<]/.test(cell.content)
-      return formula && !isSame ? cellXml(prefix, cell.attributes, after?.get(key) ?? null, formula) : undefined
+    const [, prefix = ''] = /<((?:\w+:)?)sheetData\b/.exec(xml) ?? []
+    const filled = new Set<string>()
+    const withArrays = xml.replace(ARRAY, (whole, start: string, first: string, end = '') => {
+      const [old, range] = [before, after].map((results) => String(results?.get(`${sheet}!${first}:`) ?? first))
+      for (const address of [first + end, range!].flatMap(addressesIn)) filled.add(address)
+      return old === range ? whole : start + range
     })
-    if (updated !== xml) setPartText(parts, part, updated)
+    const update = (address: string, attributes: string, content: string, formula?: string) => {
+      const [old, result] = [before, after].map((results) => results?.get(`${sheet}!${address}`) ?? null)
+      if (before && old === result && / t="str"|<(\w+:)?v\b[^>]*>[^<]/.test(attributes + content)) return undefined
+      const known = UNKNOWN.test(String(result)) ? null : result!
+      if (formula && known === null) leftCount++
+      return cellXml(prefix, attributes, known, formula)
+    }
+    const updated = replaceCells(withArrays, (cell) => {
+      const formula = formulaIn(cell)
+      const isFilled = filled.delete(cell.address)
+      return formula || isFilled ? update(cell.address, cell.attributes, cell.content, formula) : undefined
+    })
+    const added = new Map(Array.from(filled, (address) => [address, update(address, ` r="${address}"`, '')!]))
+    const whole = added.size ? putCells(updated, added) : updated
+    if (whole !== xml) setPartText(parts, part, whole)
   }
+  return leftCount
 }
