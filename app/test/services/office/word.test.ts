@@ -414,7 +414,7 @@ test('a filled cell says what was written: what that repeats stays as it is, and
   })
   const table = new Table({
     rows: [
-      row('单位意见', '意见：', '同意。', '', '（盖章）　　　　年　月　日'),
+      row('单位意见', '意见：', '同意。', '', '　　　签名：　　　　年　月　日'),
       row('本周', item('写稿'), item('校对')),
       row('下周', '计划：'),
       row('照片', '张三', new Paragraph({ children: [picture] })),
@@ -425,7 +425,7 @@ test('a filled cell says what was written: what that repeats stays as it is, and
   }
   const fill = (row: string, ...lines: string[]) => ({ row, fill: [null, lines.join('\n')] })
   const changes = [
-    fill('单位意见', '意见：', '情况属实。', '（盖章） 年 月 日'),
+    fill('单位意见', '意见：', '情况属实。', '签名： 年 月 日'),
     fill('本周', '排版', '印刷', '装订'),
     fill('下周', '计划：', '发行'),
     fill('照片', '李四'),
@@ -434,24 +434,26 @@ test('a filled cell says what was written: what that repeats stays as it is, and
     'a.docx': await Packer.toBuffer(new Document({ numbering, sections: [{ children: [table] }] })),
     'a.json': JSON.stringify(changes),
     'b.json': JSON.stringify([
-      fill('单位意见', '意见：', '不同意。', '（盖章） 2026年5月8日'),
+      fill('单位意见', '意见：', '属实。', '签名：李 2026年5月8日'),
+      fill('单位意见', '意见：', '不同意。', '签名：王 2026年5月9日'),
       fill('本周', '装订'),
       { row: '本周', insert: [['总结']] },
     ]),
     'c.json': JSON.stringify({ track: '李', changes }),
   })
   const answer = office('b.docx', '--input', 'a.docx', '--input', 'a.json')
-  expect(answer).toContain('不再有：同意。；写稿；校对；张三。')
-  expect(office('--input', 'b.docx')).toContain(`| 单位意见 | 意见：<br>情况属实。<br>（盖章）　　　　年　月　日 |
+  expect(answer).toContain('不再有：“同意。”、“写稿”、“校对”、“张三”。')
+  expect(office('--input', 'b.docx')).toContain(`| 单位意见 | 意见：<br>情况属实。<br>签名：　　　　年　月　日 |
 | --- | --- |
 | 本周 | 1. 排版<br>2. 印刷<br>3. 装订 |
 | 下周 | 计划：<br>发行 |
 | 照片 | 李四<br>（图片1） |`)
   office('c.docx', '--input', 'b.docx', '--input', 'b.json')
-  expect(office('--input', 'c.docx')).toContain(`| 单位意见 | 意见：<br>不同意。<br>（盖章） 2026年5月8日 |
+  expect(office('--input', 'c.docx')).toContain(`| 单位意见 | 意见：<br>不同意。<br>签名：王 2026年5月9日 |
 | --- | --- |
 | 本周 | 1. 装订 |
 | 总结 |  |`)
+  expect(paragraphTexts(mainPart(folder, 'c.docx')).slice(3, 5)).toEqual(['', '　　　签名：王 2026年5月9日'])
 
   office('d.docx', '--input', 'a.docx', '--input', 'c.json')
   const tracked = mainPart(folder, 'd.docx')

@@ -184,68 +184,71 @@ function deleteParagraph(paragraph: Element, tracked: Tracked) {
 
 const cellText = (cell: Element) => paragraphsOf(cell).map(paragraphText).join('').trim()
 
-const withoutBlanks = (line: string) => line.replace(/[\s\d_□☑☒✓√]/g, '') || line.trim()
-
-/** Whether the line says what the old one did, with its blanks filled in: a date, a tick, or words behind a colon. */
+/** Whether a line has the words of an old one, up to its colon: between and behind them, a form is filled in. */
 function repeats(line: string, old: string): boolean {
-  const form = RegExp.escape(withoutBlanks(old)).replace(/：|\\x3a/g, '$&[^：:]*')
-  return Boolean(form) && new RegExp(`^${form}$`).test(withoutBlanks(line))
+  const [label = ''] = old.split(/(?<=[:：])/)
+  const [first, ...others] = label.match(/\p{L}+/gu) ?? []
+  if (!first) return line.trim() === old.trim()
+  const rest = others.map((word) => `[^${word[0]}]*${word}`).join('')
+  const end = /\p{L}$/u.test(label) ? '\\P{L}*$' : ''
+  return new RegExp(`^\\P{L}*${first}${rest}${end}`, 'u').test(line)
 }
 
-/**
- * The cell says what the text does. A paragraph that it repeats stays, with the empty lines above it, and other lines take
- * the places of old ones. Answers with what the cell no longer says.
- */
+/** Which old line each new one takes the place of, or -1: the one that it repeats, else the next between such. */
+function placesOf(lines: string[], old: string[]): number[] {
+  let next = 0
+  const repeated = lines.map((line) => {
+    const place = old.findIndex((each, at) => at >= next && repeats(line, each))
+    if (place >= 0) next = place + 1
+    return place
+  })
+  next = 0
+  return repeated.map((place) => {
+    // Below a replaced text, empty lines stay: more lines come in its form, so that a list goes on.
+    const isRoom = !old[next]?.trim() && old[next - 1]?.trim() && !repeated.includes(next - 1)
+    if (place < 0 && next < old.length && !repeated.includes(next) && !isRoom) place = next
+    if (place >= 0) next = place + 1
+    return place
+  })
+}
+
+const withoutBlanks = (text: string) => text.replace(/\s/g, '')
+
+/** The cell says what the text does. Answers with what a cell of several lines no longer says. */
 function fillCell(cell: Element, text: string, tracked: Tracked): string[] {
   const paragraphs = paragraphsOf(cell).filter((paragraph) => !childAt(paragraph, 'w:pPr', 'w:rPr', 'w:del'))
-  if (!paragraphs[0]) refuse(`这一格里不是文字，填不了“${text}”`)
-  const textOf = (paragraph: Element) => paragraphText(paragraph).trim()
-  const gone: string[] = []
-  let above: Element | undefined
+  const first = paragraphs[0] ?? refuse(`这一格里不是文字，填不了“${text}”`)
+  const old = paragraphs.map(paragraphText)
+  const lines = text.trimEnd().split('\n')
+  const places = placesOf(lines, old)
 
-  function write(line: string, paragraph: Element) {
-    const old = paragraphText(paragraph)
-    const isSame = paragraphs.length > 1 && old.replace(/\s/g, '') === line.replace(/\s/g, '')
-    strikeOutFormulas(paragraph, tracked)
-    if (!isSame) replaceText(paragraph, 0, old.length, line, tracked)
+  function write(at: number, line: string) {
+    strikeOutFormulas(paragraphs[at]!, tracked)
+    if (old.length > 1 && withoutBlanks(line) === withoutBlanks(old[at]!)) return
+    // Reading shows no blanks at the start, by which many a form moves a signature to the right.
+    const start = repeats(line, old[at]!) ? old[at]!.search(/\S|$/) : 0
+    replaceText(paragraphs[at]!, start, old[at]!.length, start ? line.trimStart() : line, tracked)
+  }
+
+  let above: Element | undefined
+  for (const [at, line] of lines.entries()) {
+    let paragraph = paragraphs[places[at]!]
+    if (paragraph) write(places[at]!, line)
+    else {
+      paragraph = createParagraph(above ?? first, line, tracked, above)
+      if (above) insertAfter(paragraph, placeOf(above))
+      else first.parentNode!.insertBefore(paragraph, first)
+    }
     above = paragraph
   }
-
-  /** Between two paragraphs that stay. Empty ones at the end of the old are room for more lines. */
-  function exchange(old: Element[], lines: string[], below?: Element) {
-    const end = old.findLastIndex(textOf) + 1 || Math.min(lines.length, 1)
-    gone.push(...old.map(textOf).filter(Boolean))
-    for (const [at, line] of lines.entries()) {
-      if (at < end && old[at]) write(line, old[at])
-      else {
-        const added = createParagraph(above ?? below!, line, tracked, above)
-        if (above) insertAfter(added, placeOf(above))
-        else below!.parentNode!.insertBefore(added, below!)
-        above = added
-      }
-    }
-    const unused = old.slice(Math.min(lines.length, end), below && Math.max(lines.length, end))
-    for (const paragraph of unused) {
-      const hasPicture = elementsIn(paragraph, '*').some(({ nodeName }) => /^w:(drawing|pict|object)$/.test(nodeName))
-      if (hasPicture) write('', paragraph)
-      else deleteParagraph(paragraph, tracked)
-    }
+  for (const [at, paragraph] of paragraphs.entries()) {
+    if (places.includes(at)) continue
+    const hasPicture = elementsIn(paragraph, '*').some(({ nodeName }) => /^w:(drawing|pict|object)$/.test(nodeName))
+    if (hasPicture || !old[at]!.trim()) write(at, '')
+    else deleteParagraph(paragraph, tracked)
   }
-
-  let rest = paragraphs
-  let lines: string[] = []
-  for (const line of text.trimEnd().split('\n')) {
-    const same = rest.findIndex((paragraph) => repeats(line, textOf(paragraph)))
-    if (same < 0) lines.push(line)
-    else {
-      exchange(rest.slice(0, same), lines, rest[same])
-      write(line, rest[same]!)
-      rest = rest.slice(same + 1)
-      lines = []
-    }
-  }
-  exchange(rest, lines)
-  return paragraphs.length > 1 ? gone.map((line) => line.slice(0, 30)) : []
+  const gone = old.filter((each) => each.trim() && !lines.some((line) => repeats(line, each)))
+  return old.length > 1 ? gone.map((each) => each.trim().slice(0, 30)) : []
 }
 
 function fillRow(row: Element, texts: (string | null)[], tracked: Tracked): string[] {
@@ -360,7 +363,7 @@ export async function changeWord(file: Input, sources: Input[], { remarks }: Opt
     }
   })
   if (problems.length) refuse(`没有写文件，因为：\n${problems.join('\n')}`)
-  if (gone.length) remarks?.push(`填过的格里不再有：${gone.join('；')}。要留的连同新内容再填一次`)
+  if (gone.length) remarks?.push(`填过的格里不再有：“${gone.join('”、“')}”。要留的连同新内容再填一次`)
   save()
   return packParts(parts)
 }
