@@ -93,7 +93,7 @@ function createReader({ parts, marksOf, pictureAt, isFinal }: ReaderDeps, part: 
         return commented.has(id) ? '' : `<批注${id}/>`
       }
       case 'w:hyperlink': {
-        const address = targetOf(node, 'r:id')
+        const address = node.hasChildNodes() && targetOf(node, 'r:id')
         return address ? `[${innerText(node)}](${address})` : innerText(node)
       }
       case 'w:txbxContent':
