@@ -426,7 +426,7 @@ test('a filled cell says what was written: what that repeats stays as it is, and
   const fill = (row: string, ...lines: string[]) => ({ row, fill: [null, lines.join('\n')] })
   const changes = [
     fill('单位意见', '意见：', '情况属实。', '签名： 年 月 日'),
-    fill('本周', '排版', '印刷', '装订'),
+    fill('本周', '1. 排版', '2.印刷', '装订'),
     fill('下周', '计划：', '发行'),
     fill('照片', '李四'),
   ]

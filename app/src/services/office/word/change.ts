@@ -81,10 +81,13 @@ function openTexts(parts: Parts) {
       return root ? [[name, root]] : []
     }),
   )
-  const marksOf = createNumbering(openPart(parts, relations.find(({ type }) => type === 'styles')?.target), null)
+  const partOf = (kind: string) => openPart(parts, relations.find(({ type }) => type === kind)?.target)
+  const marksOf = createNumbering(partOf('styles'), null)
   const isCopy = (paragraph: Element) =>
     Boolean(closest(paragraph, 'mc:Fallback')) || /^toc \d/i.test(marksOf(paragraph).style)
 
+  const allParagraphs = () => [...roots.values()].flatMap((root) => elementsIn(root, 'w:p'))
+  const oldTexts = new Map(allParagraphs().map((paragraph) => [paragraph, paragraphText(paragraph)]))
   const touched = new Set<string>()
 
   function find(text: string): Place[] {
@@ -114,6 +117,18 @@ function openTexts(parts: Parts) {
     find,
     findParagraph,
     isHeading: (paragraph: Element) => Boolean(marksOf(paragraph).heading),
+    /** Whoever copies a list as it was read copies the numbers too, which Word writes there by itself. */
+    dropNumbers(tracked: Tracked) {
+      const numberingOf = createNumbering(partOf('styles'), partOf('numbering'))
+      for (const paragraph of allParagraphs()) {
+        const { label } = numberingOf(paragraph)
+        if (!label) continue
+        const withNumber = new RegExp(`^${RegExp.escape(label)}(\\s+|(?<=\\p{P})(?=\\p{Script=Han}))`, 'u')
+        const [number] = withNumber.exec(paragraphText(paragraph)) ?? []
+        if (number && !oldTexts.get(paragraph)?.startsWith(number))
+          replaceText(paragraph, 0, number.length, '', tracked)
+      }
+    },
     save() {
       for (const name of touched) savePart(parts, name, roots.get(name)!)
     },
@@ -323,7 +338,7 @@ export async function changeWord(file: Input, sources: Input[], { remarks }: Opt
   const author = read.map(({ track }) => track).find(Boolean)
   const tracked = author ? { author, date: `${new Date().toISOString().slice(0, 19)}Z` } : undefined
   const parts = openParts(file)
-  const { find, findParagraph, isHeading, save } = openTexts(parts)
+  const { find, findParagraph, isHeading, dropNumbers, save } = openTexts(parts)
   const gone: string[] = []
 
   function apply(change: Change) {
@@ -363,6 +378,7 @@ export async function changeWord(file: Input, sources: Input[], { remarks }: Opt
     }
   })
   if (problems.length) refuse(`没有写文件，因为：\n${problems.join('\n')}`)
+  dropNumbers(tracked)
   if (gone.length) remarks?.push(`填过的格里不再有：“${gone.join('”、“')}”。要留的连同新内容再填一次`)
   save()
   return packParts(parts)
