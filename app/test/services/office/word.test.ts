@@ -372,6 +372,7 @@ test('no field writes its old text over a new one, pages are counted on, and tra
     ['附录', '附录', '附件', '附件'],
     ['{STYLEREF 1|附录}', '', '', '{STYLEREF 1|附件}'], // else each page would bear this title
     ['见{HYPERLINK c|官网}', '官网', '网站', '见{HYPERLINK c|网页}'],
+    ['看{HYPERLINK c|主页}吧', '看主页吧', '请来访', '请来访'], // no link without words
     ['{INDEX|甲', '', '', '{INDEX|甲'],
     ['}前言', '', '', '}'], // deleted, but for the end of the index
   ] as const
@@ -426,7 +427,7 @@ test('a filled cell says what was written: what that repeats stays as it is, and
   const fill = (row: string, ...lines: string[]) => ({ row, fill: [null, lines.join('\n')] })
   const changes = [
     fill('单位意见', '意见：', '情况属实。', '签名： 年 月 日'),
-    fill('本周', '1. 排版', '2.印刷', '装订'),
+    fill('本周', '1. 排版', '2. 印刷', '装订'),
     fill('下周', '计划：', '发行'),
     fill('照片', '李四'),
   ]

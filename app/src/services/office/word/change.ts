@@ -1,6 +1,7 @@
 // Changes an existing Word document. Only the words concerned are touched: everything else in the file stays as it is.
 import type { Element } from '@xmldom/xmldom'
 import { messageOf } from '../../../foundation/base/unknown-value.ts'
+import { findCommonLines } from '../../files/common-lines.ts'
 import { checkCount, startsOf } from '../find-words.ts'
 import { type Input, type Options, openParts, type Parts, packParts, readJson, refuse } from '../format.ts'
 import {
@@ -71,18 +72,10 @@ interface Place {
 /** The texts of the document, by the parts that hold them. */
 function openTexts(parts: Parts) {
   const main = mainPartOf(parts)
-  const relations = relationsOf(parts, main)
-  const names = relations.flatMap(({ type, target }) =>
-    /^(header|footer|footnotes|endnotes)$/.test(type) ? target : [],
-  )
-  const roots = new Map(
-    [main, ...names].flatMap((name) => {
-      const root = openPart(parts, name)
-      return root ? [[name, root]] : []
-    }),
-  )
-  const partOf = (kind: string) => openPart(parts, relations.find(({ type }) => type === kind)?.target)
-  const marksOf = createNumbering(partOf('styles'), null)
+  const others = relationsOf(parts, main).filter(({ type }) => /^(header|footer|footnotes|endnotes)$/.test(type))
+  const names = [main, ...others.map(({ target }) => target)].filter((name) => parts.has(name))
+  const roots = new Map(names.map((name) => [name, openPart(parts, name)!]))
+  const marksOf = createNumbering(parts)
   const isCopy = (paragraph: Element) =>
     Boolean(closest(paragraph, 'mc:Fallback')) || /^toc \d/i.test(marksOf(paragraph).style)
 
@@ -99,11 +92,10 @@ function openTexts(parts: Parts) {
         }),
       ),
     )
-    return places.length
-      ? places
-      : refuse(
-          `没有找到“${text}”。要和读出的文字一字不差，在一个段落之内，不含自动编号和 <…>、[^…] 标记；前面的改动换掉的字，照新的写`,
-        )
+    if (places.length) return places
+    refuse(
+      `没有找到“${text}”。要和读出的文字一字不差，在一个段落之内，不含自动编号和 <…>、[^…] 标记；前面的改动换掉的字，照新的写`,
+    )
   }
 
   function findParagraph(text: string): Element {
@@ -119,14 +111,11 @@ function openTexts(parts: Parts) {
     isHeading: (paragraph: Element) => Boolean(marksOf(paragraph).heading),
     /** Whoever copies a list as it was read copies the numbers too, which Word writes there by itself. */
     dropNumbers(tracked: Tracked) {
-      const numberingOf = createNumbering(partOf('styles'), partOf('numbering'))
+      const marksOf = createNumbering(parts)
       for (const paragraph of allParagraphs()) {
-        const { label } = numberingOf(paragraph)
-        if (!label) continue
-        const withNumber = new RegExp(`^${RegExp.escape(label)}(\\s+|(?<=\\p{P})(?=\\p{Script=Han}))`, 'u')
-        const [number] = withNumber.exec(paragraphText(paragraph)) ?? []
-        if (number && !oldTexts.get(paragraph)?.startsWith(number))
-          replaceText(paragraph, 0, number.length, '', tracked)
+        const { label } = marksOf(paragraph)
+        if (label && paragraphText(paragraph).startsWith(`${label} `) && !oldTexts.get(paragraph)?.startsWith(label))
+          replaceText(paragraph, 0, label.length + 1, '', tracked)
       }
     },
     save() {
@@ -199,71 +188,61 @@ function deleteParagraph(paragraph: Element, tracked: Tracked) {
 
 const cellText = (cell: Element) => paragraphsOf(cell).map(paragraphText).join('').trim()
 
-/** Whether a line has the words of an old one, up to its colon: between and behind them, a form is filled in. */
-function repeats(line: string, old: string): boolean {
-  const [label = ''] = old.split(/(?<=[:：])/)
-  const [first, ...others] = label.match(/\p{L}+/gu) ?? []
-  if (!first) return line.trim() === old.trim()
-  const rest = others.map((word) => `[^${word[0]}]*${word}`).join('')
-  const end = /\p{L}$/u.test(label) ? '\\P{L}*$' : ''
-  return new RegExp(`^\\P{L}*${first}${rest}${end}`, 'u').test(line)
-}
+/** A line of a form keeps it when it is filled in. */
+const firstWord = (line: string) => /\p{L}+/u.exec(line)?.[0] ?? line.trim()
 
-/** Which old line each new one takes the place of, or -1: the one that it repeats, else the next between such. */
-function placesOf(lines: string[], old: string[]): number[] {
-  let next = 0
-  const repeated = lines.map((line) => {
-    const place = old.findIndex((each, at) => at >= next && repeats(line, each))
-    if (place >= 0) next = place + 1
-    return place
-  })
-  next = 0
-  return repeated.map((place) => {
-    // Below a replaced text, empty lines stay: more lines come in its form, so that a list goes on.
-    const isRoom = !old[next]?.trim() && old[next - 1]?.trim() && !repeated.includes(next - 1)
-    if (place < 0 && next < old.length && !repeated.includes(next) && !isRoom) place = next
-    if (place >= 0) next = place + 1
-    return place
-  })
-}
+/** Without blanks, and without the addresses that reading puts behind links. */
+const bare = (line: string) => line.replace(/\[(.*?)\]\(\S*?\)|\s/g, '$1')
 
-const withoutBlanks = (text: string) => text.replace(/\s/g, '')
-
-/** The cell says what the text does. Answers with what a cell of several lines no longer says. */
+/**
+ * The cell says what the text does. What that repeats stays, a line that begins like an old one takes its place, and the
+ * others those of the texts in between. Answers with what a cell of several lines no longer says.
+ */
 function fillCell(cell: Element, text: string, tracked: Tracked): string[] {
   const paragraphs = paragraphsOf(cell).filter((paragraph) => !childAt(paragraph, 'w:pPr', 'w:rPr', 'w:del'))
   const first = paragraphs[0] ?? refuse(`这一格里不是文字，填不了“${text}”`)
+  for (const paragraph of paragraphs) strikeOutFormulas(paragraph, tracked)
   const old = paragraphs.map(paragraphText)
   const lines = text.trimEnd().split('\n')
-  const places = placesOf(lines, old)
-
-  function write(at: number, line: string) {
-    strikeOutFormulas(paragraphs[at]!, tracked)
-    if (old.length > 1 && withoutBlanks(line) === withoutBlanks(old[at]!)) return
-    // Reading shows no blanks at the start, by which many a form moves a signature to the right.
-    const start = repeats(line, old[at]!) ? old[at]!.search(/\S|$/) : 0
-    replaceText(paragraphs[at]!, start, old[at]!.length, start ? line.trimStart() : line, tracked)
-  }
-
   let above: Element | undefined
-  for (const [at, line] of lines.entries()) {
-    let paragraph = paragraphs[places[at]!]
-    if (paragraph) write(places[at]!, line)
-    else {
+
+  function write(line: string, paragraph: Element | undefined) {
+    if (paragraph) {
+      const before = paragraphText(paragraph)
+      // Reading shows no blanks at the start, by which many a form moves a signature to the right.
+      const start = firstWord(line) === firstWord(before) ? before.search(/\S|$/) : 0
+      if (old.length === 1 || bare(line) !== bare(before))
+        replaceText(paragraph, start, before.length, start ? line.trimStart() : line, tracked)
+    } else {
       paragraph = createParagraph(above ?? first, line, tracked, above)
       if (above) insertAfter(paragraph, placeOf(above))
       else first.parentNode!.insertBefore(paragraph, first)
     }
     above = paragraph
   }
-  for (const [at, paragraph] of paragraphs.entries()) {
-    if (places.includes(at)) continue
-    const hasPicture = elementsIn(paragraph, '*').some(({ nodeName }) => /^w:(drawing|pict|object)$/.test(nodeName))
-    if (hasPicture || !old[at]!.trim()) write(at, '')
-    else deleteParagraph(paragraph, tracked)
+
+  const repeated = new Set(old.map(bare)).intersection(new Set(lines.map(bare)))
+  const keyOf = (line: string) => (repeated.has(bare(line)) ? bare(line) : firstWord(line))
+  const common = findCommonLines(old.map(keyOf), lines.map(keyOf))
+  let [place, at] = [0, 0]
+  for (const [nextPlace, next] of [...common, [old.length, lines.length] as const]) {
+    const between = paragraphs.slice(place, nextPlace)
+    const texts = between.filter((paragraph) => paragraphText(paragraph).trim())
+    // Empty lines at the top or below a heading are there to write in. Below a new text they are room, and a list goes on.
+    const isRoom = texts.length || (above && !old.includes(paragraphText(above)))
+    const free = isRoom ? texts : between
+    for (const line of lines.slice(at, next)) write(line, free.shift())
+    for (const paragraph of texts) {
+      const hasPicture = elementsIn(paragraph, '*').some(({ nodeName }) => /^w:(drawing|pict|object)$/.test(nodeName))
+      if (hasPicture) replaceText(paragraph, 0, paragraphText(paragraph).length, '', tracked)
+      else deleteParagraph(paragraph, tracked)
+    }
+    if (next < lines.length) write(lines[next]!, paragraphs[nextPlace])
+    place = nextPlace + 1
+    at = next + 1
   }
-  const gone = old.filter((each) => each.trim() && !lines.some((line) => repeats(line, each)))
-  return old.length > 1 ? gone.map((each) => each.trim().slice(0, 30)) : []
+  const isGone = (line: string) => line.match(/[\p{L}\p{N}]+/gu)?.some((word) => !text.includes(word))
+  return old.length > 1 ? old.filter(isGone).map((line) => line.trim().slice(0, 30)) : []
 }
 
 function fillRow(row: Element, texts: (string | null)[], tracked: Tracked): string[] {
@@ -289,6 +268,8 @@ function createRow(model: Element, texts: (string | null)[], tracked: Tracked): 
     if (element.nodeName === 'w:vMerge') element.setAttribute('w:val', 'restart')
     for (const id of ['w14:paraId', 'w14:textId']) element.removeAttribute(id)
   }
+  const spare = columnsOf(row).flatMap((cell) => (cell ? paragraphsOf(cell).slice(1) : []))
+  for (const paragraph of spare) deleteParagraph(paragraph, undefined)
   const empty = columnsOf(row).map(() => '')
   const filled = texts.map((text) => text ?? '')
   fillRow(row, Object.assign(empty, filled), undefined)

@@ -1,6 +1,7 @@
 // What Word writes before a paragraph by itself: the numbers of clauses and headings, which no text in the file holds.
 import type { Element } from '@xmldom/xmldom'
-import { childAt, childrenOf } from '../xml.ts'
+import type { Parts } from '../format.ts'
+import { childAt, childrenOf, mainPartOf, openPart, relationsOf } from '../xml.ts'
 
 const settingOf = (parent: Element | undefined, ...path: string[]) =>
   childAt(parent, ...path)?.getAttribute('w:val') ?? undefined
@@ -23,25 +24,11 @@ function inChinese(value: number): string {
     .replace(/^一十/, '十')
 }
 
-const ROMAN = [
-  [1000, 'M'],
-  [900, 'CM'],
-  [500, 'D'],
-  [400, 'CD'],
-  [100, 'C'],
-  [90, 'XC'],
-  [50, 'L'],
-  [40, 'XL'],
-  [10, 'X'],
-  [9, 'IX'],
-  [5, 'V'],
-  [4, 'IV'],
-  [1, 'I'],
-] as const
+const ROMAN = { M: 1000, CM: 900, D: 500, CD: 400, C: 100, XC: 90, L: 50, XL: 40, X: 10, IX: 9, V: 5, IV: 4, I: 1 }
 
 function inRoman(value: number): string {
-  const next = ROMAN.find(([size]) => size <= value)
-  return next ? next[1] + inRoman(value - next[0]) : ''
+  const next = Object.entries(ROMAN).find(([, size]) => size <= value)
+  return next ? next[0] + inRoman(value - next[1]) : ''
 }
 
 /** After Z come AA, BB and so on. */
@@ -76,19 +63,16 @@ export interface Marks {
 }
 
 /** Asked for each paragraph in the order of the text. */
-export function createNumbering(styles: Element | null, numbering: Element | null) {
-  const styleById = new Map(
-    (styles ? childrenOf(styles, 'w:style') : []).map((style) => [style.getAttribute('w:styleId'), style]),
+export function createNumbering(parts: Parts) {
+  const relations = relationsOf(parts, mainPartOf(parts))
+  const [styles, numbering] = ['styles', 'numbering'].map((kind) =>
+    openPart(parts, relations.find(({ type }) => type === kind)?.target),
   )
-  const lists = new Map(
-    (numbering ? childrenOf(numbering, 'w:num') : []).map((list) => [list.getAttribute('w:numId'), list]),
-  )
-  const abstracts = new Map(
-    (numbering ? childrenOf(numbering, 'w:abstractNum') : []).map((list) => [
-      list.getAttribute('w:abstractNumId'),
-      list,
-    ]),
-  )
+  const entriesOf = (root: Element | null | undefined, name: string, id: string) =>
+    new Map((root ? childrenOf(root, name) : []).map((entry) => [entry.getAttribute(id), entry]))
+  const styleById = entriesOf(styles, 'w:style', 'w:styleId')
+  const lists = entriesOf(numbering, 'w:num', 'w:numId')
+  const abstracts = entriesOf(numbering, 'w:abstractNum', 'w:abstractNumId')
   const counters = new Map<string, number[]>()
   const begun = new Set<string>()
 
@@ -107,23 +91,20 @@ export function createNumbering(styles: Element | null, numbering: Element | nul
 
   function labelOf(listId: string, depth: number): string | undefined {
     const list = lists.get(listId)
-    const abstractId = settingOf(list, 'w:abstractNumId')
-    const abstract = abstractId === undefined ? undefined : abstracts.get(abstractId)
+    const abstractId = settingOf(list, 'w:abstractNumId') ?? ''
+    const abstract = abstracts.get(abstractId)
     if (!list || !abstract) return
     const levels = new Map(childrenOf(abstract, 'w:lvl').map((level) => [Number(level.getAttribute('w:ilvl')), level]))
+    const counts = counters.get(abstractId) ?? []
+    counters.set(abstractId, counts)
     for (const override of childrenOf(list, 'w:lvlOverride')) {
+      const at = Number(override.getAttribute('w:ilvl'))
       const level = childAt(override, 'w:lvl')
-      if (level) levels.set(Number(override.getAttribute('w:ilvl')), level)
+      if (level) levels.set(at, level)
+      const start = numberAt(override, 'w:startOverride')
+      if (start !== undefined && !begun.has(listId)) counts[at] = start - 1
     }
-    const counts = counters.get(abstractId!) ?? []
-    counters.set(abstractId!, counts)
-    if (!begun.has(listId)) {
-      begun.add(listId)
-      for (const override of childrenOf(list, 'w:lvlOverride')) {
-        const start = numberAt(override, 'w:startOverride')
-        if (start !== undefined) counts[Number(override.getAttribute('w:ilvl'))] = start - 1
-      }
-    }
+    begun.add(listId)
     const startOf = (at: number) => numberAt(levels.get(at), 'w:start') ?? 1
     counts.length = Math.min(counts.length, depth + 1) // what stands deeper begins anew
     for (let at = 0; at <= depth; at++) counts[at] ??= startOf(at) - (at === depth ? 1 : 0)

@@ -10,16 +10,7 @@ import { createNumbering } from './numbering.ts'
 import { signOf } from './runs.ts'
 
 /** What Word keeps for itself, older copies of a drawing, and the reading aids above Chinese characters. */
-const PASSED_OVER = new Set([
-  'mc:Fallback',
-  'w:instrText',
-  'w:delInstrText',
-  'w:pPr',
-  'w:rPr',
-  'w:sdtPr',
-  'w:tblPr',
-  'w:rt',
-])
+const PASSED_OVER = /^(mc:Fallback|w:(instrText|delInstrText|pPr|rPr|sdtPr|tblPr|rt))$/
 
 const CHANGE_END = /<\/(ins|del)>$/
 
@@ -65,7 +56,7 @@ function createReader({ parts, marksOf, pictureAt, isFinal }: ReaderDeps, part: 
   }
 
   function textOf(node: Node): string {
-    if (!isElement(node) || PASSED_OVER.has(node.nodeName)) return ''
+    if (!isElement(node) || PASSED_OVER.test(node.nodeName)) return ''
     switch (node.nodeName) {
       case 'm:t':
         return (node.textContent ?? '').replaceAll('\u200b', '') // holds the place of nothing
@@ -93,8 +84,8 @@ function createReader({ parts, marksOf, pictureAt, isFinal }: ReaderDeps, part: 
         return commented.has(id) ? '' : `<批注${id}/>`
       }
       case 'w:hyperlink': {
-        const address = node.hasChildNodes() && targetOf(node, 'r:id')
-        return address ? `[${innerText(node)}](${address})` : innerText(node)
+        const [text, address] = [innerText(node), targetOf(node, 'r:id')]
+        return text && address ? `[${text}](${address})` : text
       }
       case 'w:txbxContent':
         held.push(...blocksOf(node).map((text) => `文本框：${text}`))
@@ -140,7 +131,7 @@ function createReader({ parts, marksOf, pictureAt, isFinal }: ReaderDeps, part: 
     return childrenOf(parent).flatMap((block) => {
       if (block.nodeName === 'w:p') return paragraphText(block)
       if (block.nodeName === 'w:tbl') return tableText(block)
-      return PASSED_OVER.has(block.nodeName) ? [] : blocksOf(block)
+      return PASSED_OVER.test(block.nodeName) ? [] : blocksOf(block)
     })
   }
   return blocksOf
@@ -174,22 +165,19 @@ export async function readWord(input: Input, { images, compare }: Options): Prom
   const body = childAt(openPart(parts, main), 'w:body')
   if (!body) refuse(`这不是 Word 文件：${input.path}`)
   const relations = relationsOf(parts, main)
-  const nameOf = (kind: string) => relations.find(({ type }) => type === kind)?.target
   const pictures = new Map<string, string>()
   const deps: ReaderDeps = {
     parts,
     isFinal: compare,
-    marksOf: createNumbering(openPart(parts, nameOf('styles')), openPart(parts, nameOf('numbering'))),
+    marksOf: createNumbering(parts),
     pictureAt(name) {
       const bytes = parts.get(name)
       if (!pictures.has(name) && bytes) {
         const number = pictures.size + 1
-        pictures.set(
-          name,
-          images
-            ? `![图片${number}](${savePicture(input, images, `${number}${extname(name)}`, bytes)})`
-            : `（图片${number}）`,
-        )
+        const text = images
+          ? `![图片${number}](${savePicture(input, images, `${number}${extname(name)}`, bytes)})`
+          : `（图片${number}）`
+        pictures.set(name, text)
       }
       return pictures.get(name) ?? ''
     },
@@ -197,7 +185,7 @@ export async function readWord(input: Input, { images, compare }: Options): Prom
 
   const text = createReader(deps, main)(body)
   function notesOf(kind: 'footnote' | 'endnote' | 'comment', head: (note: Element) => string): string[] {
-    const name = nameOf(`${kind}s`)
+    const name = relations.find(({ type }) => type === `${kind}s`)?.target
     const root = openPart(parts, name)
     const blocksOf = createReader(deps, name ?? '')
     return (root ? childrenOf(root, `w:${kind}`) : [])

@@ -238,10 +238,16 @@ const codeOf = (piece: Stretch[]) => piece.map(({ run }) => childAt(run, 'w:inst
 /** Links and forms keep the text they are given, and a header that repeats a heading changes with it. */
 const KEEPS_TEXT = /^\s*(HYPERLINK|FORM|STYLEREF(?!.*\\[nrsw]))/i
 
-/** What changes as one: a run, or a whole field, since Word writes that anew over whatever stands there. */
-function piecesOf(paragraph: Element): Stretch[][] {
+/**
+ * What changes as one: a run, or a whole field, since Word writes that anew over whatever stands there. A link goes too
+ * where the words around it change as well, or it would stay behind, empty.
+ */
+function piecesOf(paragraph: Element, from: number, to: number): Stretch[][] {
   const stretches = stretchesOf(paragraph)
-  const fields = fieldsIn(stretches).filter((field) => !KEEPS_TEXT.test(codeOf(field)))
+  const fields = fieldsIn(stretches).filter((field) => {
+    const [start, end] = [startOf(field), endOf(field)]
+    return !KEEPS_TEXT.test(codeOf(field)) || (from <= start && end <= to && end - start < to - from)
+  })
   const pieces = new Set(stretches.map((each) => fields.findLast((field) => field.includes(each)) ?? [each]))
   return [...pieces].filter((piece) => endOf(piece) > startOf(piece))
 }
@@ -286,7 +292,7 @@ export function replaceText(paragraph: Element, start: number, end: number, text
   separateParts(paragraph)
   splitAt(paragraph, differsTo)
   splitAt(paragraph, differsFrom)
-  const pieces = piecesOf(paragraph)
+  const pieces = piecesOf(paragraph, differsFrom, differsTo)
   const changed = pieces.filter((piece) => startOf(piece) < differsTo && endOf(piece) > differsFrom)
   // A field changes with all that it shows.
   const [from, to] = changed.length ? [startOf(changed[0]!), endOf(changed.at(-1)!)] : [differsFrom, differsTo]
