@@ -59,6 +59,9 @@ function timeOf(text: string): CellValue | null {
 /** Of what can be added up, and no date. */
 export const isNumberFormat = (format: string) => /[0#]/.test(format) && !SSF.is_date(format)
 
+/** Of a day, a month or a year, and not only of hours. */
+export const isDayFormat = (format: string) => SSF.is_date(format) && !/^[^dy]*[hs][^dy]*$/i.test(format)
+
 /** The number of an invoice, an account or a person: nothing to calculate with, and every digit counts. */
 export const isIdentifier = (text: string) =>
   /^'\d+$|^0\d+$/.test(text) || (/^\d+$/.test(text) && text.length > MAX_PLAIN_DIGITS)

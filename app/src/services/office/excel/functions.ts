@@ -2,8 +2,7 @@
 // dates of a criterion for words, and a dash between the numbers for a mistake.
 // @ts-expect-error: the package has no such entrance; the build opens it.
 import { lookupFunction } from '@cj-tech-master/excelts/functions'
-import { SSF } from '@e965/xlsx'
-import { showNumber } from './cell-text.ts'
+import { isDayFormat, showNumber } from './cell-text.ts'
 
 type Plain = string | number | boolean | null
 
@@ -75,6 +74,8 @@ function numberIn(value: Plain | undefined): number {
 /** Also of a text that means one. */
 const numberMeant = (value: Plain) => numberIn(ownFunction('VALUE')([wrapped(value)]).value ?? Number.NaN)
 
+const ALPHABET = new Intl.Collator('zh', { sensitivity: 'accent' })
+
 const COMPARISONS: Record<string, (one: number, other: number) => boolean> = {
   '<': (one, other) => one < other,
   '>': (one, other) => one > other,
@@ -96,9 +97,11 @@ export function testOf({ value }: Value, cells: Value[]): (cell: Value) => boole
   const compare = COMPARISONS[operator]
   if (compare)
     return (cell) => {
-      if (Number.isNaN(number)) cell.passOver?.(criterion)
-      else reportText(cell)
-      return isNumber(cell) && compare(cell.value as number, number)
+      const { kind, value, passOver } = cell
+      if (!Number.isNaN(number)) reportText(cell)
+      else if (passOver) passOver(criterion)
+      else return kind === TEXT && operand !== '' && compare(ALPHABET.compare(String(value), operand), 0)
+      return isNumber(cell) && compare(value as number, number)
     }
   const isShown = /[*?]/.test(operand) && cells.some(({ text }) => text === operand)
   const words = new RegExp(`^${isShown ? RegExp.escape(operand) : patternOf(operand)}$`, 'is')
@@ -123,12 +126,20 @@ const SUMMARIES: Record<string, (numbers: number[]) => number> = {
   PRODUCT: (numbers) => (numbers.length ? numbers.reduce((product, number) => product * number) : 0),
 }
 
+/** Without the dates among the amounts that somebody asks about: they are headings of months. */
+function amountsIn(numbers: Value[]): Value[] {
+  const isAmount = ({ format = '' }: Value) => !isDayFormat(format)
+  if (!numbers.some((cell) => cell.passOver && isAmount(cell))) return numbers
+  for (const cell of numbers) if (!isAmount(cell)) cell.passOver?.()
+  return numbers.filter(isAmount)
+}
+
 function summaryOf(name: string, cells: Value[]): Value {
   cells.forEach(reportText)
-  const counted = cells.filter(isNumber)
+  const numbers = cells.filter(isNumber)
+  const counted = name === 'MAX' || name === 'MIN' ? numbers : amountsIn(numbers)
   const result = SUMMARIES[name]!(counted.map(({ value }) => value as number))
-  const isAmount = ({ format = '' }: Value) => !SSF.is_date(format) // a heading may be a date
-  const model = counted.find(({ value }) => value === result) ?? counted.find(isAmount) ?? counted[0]
+  const model = counted.find(({ value }) => value === result) ?? counted[0]
   return (
     cells.find(({ kind }) => kind === ERROR) ??
     (Number.isNaN(result) ? failure('#DIV/0!') : { ...wrapped(result), format: model?.format })
