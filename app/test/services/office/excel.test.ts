@@ -206,6 +206,7 @@ test.for([
   ["=VLOOKUP('*25',A2:D5,4,0)+SUMIFS(D2:D5,A2:A5,'*5')", '→ 80'],
   ["=XLOOKUP('3503',A2:A5,D2:D5)+COUNTIF(C2:C5,'*')", '→ 43'],
   ['=MIN(B2:D5)', '→ 10\n  不是数，没有算：C3 2 Mar 2026'],
+  ['=SUM(B2:B3,D2:D3)', '→ 30\n  不是数，没有算：B2 2026-03-01；B3 2026-03-01'],
 ] as const)('%s is calculated over what deliveries and parts are called', ([formula, answer]) => {
   const { office } = startOffice({ 'a.csv': deliveries })
   expect(office('--input', 'a.csv', '--calc', formula)).toBe(`${formula} ${answer}`)
@@ -327,17 +328,24 @@ test('a change touches its cells and what is calculated from them', () => {
   expect(after.has('xl/calcChain.xml')).toBe(false)
 })
 
-test('a column of dates takes no text that means one, and conditions find those that it has', () => {
-  const rows = [['2026-01-06', 1], ["'2026.1.5", 2], [], [null, '=SUMIF(A2:A4,"2026.1.5",B2:B4)+COUNTIF(A2:A4,"*")']]
+test('a column of dates takes no text that means one and no year, and conditions find the texts that it has', () => {
+  const rows = [
+    ['2026-01-06', 1],
+    ["'2026.1.5", 2],
+    [],
+    [null, '=SUMIF(A2:A4,"2026.1.5",B2:B4)+COUNTIF(A2:A4,"*")+COUNTIF(A2:A4,"<a")'],
+  ]
   const { office, folder } = startOffice({
     'a.json': JSON.stringify({ columns: [{ header: '日期', format: 'mm/dd/yy' }, '数'], rows }),
   })
   office('a.xlsx', '--input', 'a.json')
-  expect(office('--input', 'a.xlsx')).toContain('| 5 |  | 3 |')
+  expect(office('--input', 'a.xlsx')).toContain('| 5 |  | 4 |')
   for (const [entry, answer] of [
     ['04/10/24', '日期写成 "2026-05-01"'],
     ['2026年5月', '日期写成'],
     ['Apr-24', '日期写成'],
+    [2026, '日期写成'],
+    ['010-12345678', '已写入'],
     ['A-004', '已写入'],
     ['4月小计', '已写入'],
     ["'04/10/24", '已写入'],

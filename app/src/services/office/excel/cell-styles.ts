@@ -3,7 +3,7 @@ import { SSF } from '@e965/xlsx'
 import type { Element } from '@xmldom/xmldom'
 import { type Parts, refuse } from '../format.ts'
 import { openPart, savePart } from '../xml.ts'
-import { FORMATS, isNumberFormat } from './cell-text.ts'
+import { FORMATS, isDayFormat, isNumberFormat } from './cell-text.ts'
 
 /** Formats that need no entry of their own. The program shows a date as its country writes it. */
 const BUILT_IN: Record<string, string> = {
@@ -39,12 +39,12 @@ export function openStyles(parts: Parts, name: string | undefined) {
   const formatOf = (style: string) => styles[Number(style)]?.getAttribute('numFmtId') ?? GENERAL
   const codeOf = (id: string) => codes.get(id) ?? SSF.get_table()[id] ?? ''
   const isDate = (id: string) => isBuiltInDate(Number(id)) || SSF.is_date(codeOf(id))
-  const isTime = (id: string) => isBuiltInTime(Number(id)) || (isDate(id) && !/[dy]/i.test(codeOf(id)))
+  const isDay = (id: string) => (isBuiltInDate(Number(id)) && !isBuiltInTime(Number(id))) || isDayFormat(codeOf(id))
 
   return {
     isText: (style: string) => formatOf(style) === TEXT || codes.get(formatOf(style)) === FORMATS.text,
 
-    isDate: (style: string) => isDate(formatOf(style)),
+    isDay: (style: string) => isDay(formatOf(style)),
 
     isNumber: (style: string) => isNumberFormat(codeOf(formatOf(style))),
 
@@ -52,7 +52,7 @@ export function openStyles(parts: Parts, name: string | undefined) {
     withFormat(style: string, format = ''): string {
       const wanted = BUILT_IN[format]
       const current = formatOf(style)
-      if (!wanted || (isDate(wanted) ? isDate(current) && isTime(current) === isTime(wanted) : current !== GENERAL))
+      if (!wanted || (isDate(wanted) ? isDate(current) && isDay(current) === isDay(wanted) : current !== GENERAL))
         return style
       const key = `${style} ${wanted}`
       if (!made.has(key)) {

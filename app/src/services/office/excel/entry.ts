@@ -1,4 +1,5 @@
 // What somebody enters into a cell: a value, a text that means one, or a formula.
+import { SSF } from '@e965/xlsx'
 import { refuse } from '../format.ts'
 import { FORMATS, readCellText } from './cell-text.ts'
 import { storedFormula } from './formula.ts'
@@ -41,21 +42,32 @@ const DATE_FORMULA = /^=(DATE|TODAY|EDATE|EOMONTH|WORKDAY|WORKDAY\.INTL)\(/i
 
 /** Such as `04/10/24`, `2026年5月` or `Apr-24`, which say no day for sure. */
 const isDateMeant = (text: string) =>
-  /^\d+([-/.年月]\d+){0,2}[月日]?( [\d:]+)?$/.test(text) ||
+  /^\d{1,4}([-/.年月]\d{1,4}){0,2}[月日]?( [\d:]+)?$/.test(text) ||
   [text, `1-${text}`].some((date) => ownFunction('DATEVALUE')([wrapped(date)]).value)
 
-export function readEntry(cell: Cell, isText: boolean, place: string, isDate = false): Entry {
+/** The days of our times are numbers of five digits: 2026 is one in 1905. */
+const isDayNumber = (value: number) => value >= 10_000 && value < 100_000
+
+/** In a cell for days, it would show another one, or be a text that no sum or filter by date finds. */
+function isNoDay({ value, format = '' }: Entry): boolean {
+  if (typeof value === 'number') return !isDayNumber(value) && !SSF.is_date(format)
+  return typeof value === 'string' && isDateMeant(value.trim())
+}
+
+export function readEntry(cell: Cell, isText: boolean, place: string, isDay = false): Entry {
   if (cell === '') return { value: null } // a text in the way of sums
-  if (typeof cell !== 'string') return { value: isText && cell !== null ? String(cell) : cell }
-  if (cell.startsWith("'")) return { value: cell.slice(1) }
+  if (typeof cell === 'string' && cell.startsWith("'")) return { value: cell.slice(1) }
   if (isFormula(cell))
     return {
       value: null,
       formula: storedFormula(cell, place),
       format: DATE_FORMULA.test(cell) ? FORMATS.date : undefined,
     }
-  const entry = isText ? { value: cell } : readCellText(cell)
-  if (isDate && typeof entry.value === 'string' && isDateMeant(entry.value.trim()))
-    refuse(`${place} 是日期，「${entry.value}」写进去只是文字：日期写成 "2026-05-01"；要文字就在前面加一个 '`)
+  const entry: Entry =
+    typeof cell === 'string' && !isText ? readCellText(cell) : { value: isText && cell !== null ? String(cell) : cell }
+  if (isDay && isNoDay(entry))
+    refuse(
+      `${place} 是日期格，「${cell}」写进去不是日期：日期写成 "2026-05-01"，文字在前面加一个 '，数字换列的 format 或用 "like" 随别的格子`,
+    )
   return entry
 }
