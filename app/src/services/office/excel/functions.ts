@@ -89,24 +89,25 @@ const patternOf = (text: string) =>
     wildcard ? `.${wildcard === '*' ? '*' : ''}` : `\\${literal ?? sign}`,
   )
 
-/** Such as `>=2026-02-01`, `*公司`, `007` or `<>`. Where one of the cells shows `8*5`, it is no pattern. */
+/** Such as `>=2026-02-01`, `*公司`, `007` or `<>`. Where a cell shows just that, `8*5` is no pattern, and `007` is not 7. */
 export function testOf({ value }: Value, cells: Value[]): (cell: Value) => boolean {
   const criterion = String(value ?? 0)
   const [, operator = '', operand = ''] = /^(<=|>=|<>|<|>|=)?(.*)$/s.exec(criterion)!
   const number = numberMeant(operand)
   const compare = COMPARISONS[operator]
+  const isWord = Number.isNaN(number) && operand !== ''
   if (compare)
     return (cell) => {
-      const { kind, value, passOver } = cell
-      if (!Number.isNaN(number)) reportText(cell)
-      else if (passOver) passOver(criterion)
-      else return kind === TEXT && operand !== '' && compare(ALPHABET.compare(String(value), operand), 0)
-      return isNumber(cell) && compare(value as number, number)
+      if (isWord && cell.kind === TEXT && !cell.passOver)
+        return compare(ALPHABET.compare(String(cell.value), operand), 0)
+      if (isWord) cell.passOver?.(criterion)
+      else reportText(cell)
+      return isNumber(cell) && compare(cell.value as number, number)
     }
-  const isShown = /[*?]/.test(operand) && cells.some(({ text }) => text === operand)
+  const isShown = /[*?]|^0/.test(operand) && cells.some(({ kind, text }) => kind === TEXT && text === operand)
   const words = new RegExp(`^${isShown ? RegExp.escape(operand) : patternOf(operand)}$`, 'is')
   const isEqual = ({ kind, value, code, text }: Value) => {
-    if (text !== undefined) return words.test(text) || value === number
+    if (text !== undefined) return words.test(text) || (value === number && !isShown)
     if (kind === BLANK) return !operand
     if (kind === NUMBER) return numberIn(value) === number
     if (kind !== TEXT) return String(value ?? code).toUpperCase() === operand.toUpperCase()
