@@ -339,12 +339,13 @@ test('a column of dates takes no text that means one and no year, and conditions
     [null, '=SUMIF(A2:A4,"2026.1.5",B2:B4)+COUNTIF(A2:A4,"*")+COUNTIF(A2:A4,"<a")'],
   ]
   const { office, folder } = startOffice({
-    'a.json': JSON.stringify({ columns: [{ header: '日期', format: 'mm/dd/yy' }, '数'], rows }),
+    'a.json': JSON.stringify({ columns: [{ header: '日期', format: 'mm/dd/yy"E"' }, '数'], rows }),
   })
   office('a.xlsx', '--input', 'a.json')
   expect(office('--input', 'a.xlsx')).toContain('| 5 |  | 4 |')
   for (const [entry, answer] of [
     ['04/10/24', '日期写成 "2026-05-01"'],
+    ['04/10/24E', '日期写成'],
     ['2026年5月', '日期写成'],
     ['Apr-24', '日期写成'],
     [2026, '日期写成'],

@@ -92,6 +92,7 @@ function fillSheet(sheet: Worksheet, { columns, rows, formats }: Sheet) {
     const column = columns[at] ?? { header: '' }
     const letter = encodeCol(at)
     const format = column.format && formatOf(column.format)
+    const dayFormat = isDayFormat(format ?? '') ? format : undefined
     const cells = rows.map((row) => row[at] ?? column.formula ?? null)
     const hasTotal = column.total && column.total !== 'count'
     const summed = cells.map((_, index) => hasTotal || isSummedUp(letter, first + index))
@@ -109,7 +110,7 @@ function fillSheet(sheet: Worksheet, { columns, rows, formats }: Sheet) {
       const own = formats?.[index]?.[at]
       const isTextCell = formats ? typeof given === 'string' && (own === FORMATS.text || isText) : isText
       const place = `${sheet.name}!${letter}${number}`
-      const entry = readEntry(filled, isTextCell, place, isDayFormat(format ?? ''))
+      const entry = readEntry(filled, isTextCell, place, dayFormat)
       if (entry.formula) checkSheets(String(filled), names)
       if (typeof entry.value === 'string' && /\d/.test(entry.value) && summed[index])
         refuse(`${place} 的「${entry.value}」是文字，合计时不算：写成数字，单位写进表头或 format`)

@@ -44,7 +44,8 @@ export function openStyles(parts: Parts, name: string | undefined) {
   return {
     isText: (style: string) => formatOf(style) === TEXT || codes.get(formatOf(style)) === FORMATS.text,
 
-    isDay: (style: string) => isDay(formatOf(style)),
+    /** Of a cell that shows a day. */
+    dayFormat: (style: string) => (isDay(formatOf(style)) ? codeOf(formatOf(style)) : undefined),
 
     isNumber: (style: string) => isNumberFormat(codeOf(formatOf(style))),
 

@@ -66,7 +66,7 @@ function changeSheet(xml: string, sheet: string, changes: Change[], styles: Cell
     const isNumber = styles.isNumber(look) && !/\st="(s|inlineStr)"/.test(known?.attributes ?? '') // a phone may be a text there
     const entered = isNumber || isSummed(utils.encode_col(column), row + 1) ? amountIn(given) : given
     const place = `${sheet}!${address}`
-    const { value, formula, format = '' } = readEntry(entered, styles.isText(look), place, styles.isDay(look))
+    const { value, formula, format = '' } = readEntry(entered, styles.isText(look), place, styles.dayFormat(look))
     const style = styles.withFormat(look, format)
     const stored = typeof value === 'number' && value >= 1 && SSF.is_date(format) ? value - firstDay : value
     const content = formula && `<${prefix}f>${xmlEncode(formula)}</${prefix}f>`

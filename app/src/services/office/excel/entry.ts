@@ -1,7 +1,7 @@
 // What somebody enters into a cell: a value, a text that means one, or a formula.
 import { SSF } from '@e965/xlsx'
 import { refuse } from '../format.ts'
-import { FORMATS, readCellText } from './cell-text.ts'
+import { displayNumber, FORMATS, readCellText } from './cell-text.ts'
 import { storedFormula } from './formula.ts'
 import { ownFunction, wrapped } from './functions.ts'
 
@@ -48,13 +48,21 @@ const isDateMeant = (text: string) =>
 /** The days of our times are numbers of five digits: 2026 is one in 1905. */
 const isDayNumber = (value: number) => value >= 10_000 && value < 100_000
 
+const NEW_YEAR = 46_023
+const formOf = (text: string) => text.replace(/\d+/g, '0')
+
+/** Whether the cell itself shows days like that: `2026E`, or `Dec-25A`. */
+const isShownLike = (text: string, format: string) =>
+  /\d/.test(text) &&
+  Array.from({ length: 365 }, (_, day) => formOf(displayNumber(NEW_YEAR + day, format))).includes(formOf(text))
+
 /** In a cell for days, it would show another one, or be a text that no sum or filter by date finds. */
-function isNoDay({ value, format = '' }: Entry): boolean {
+function isNoDay({ value, format = '' }: Entry, dayFormat: string): boolean {
   if (typeof value === 'number') return !isDayNumber(value) && !SSF.is_date(format)
-  return typeof value === 'string' && isDateMeant(value.trim())
+  return typeof value === 'string' && (isDateMeant(value.trim()) || isShownLike(value.trim(), dayFormat))
 }
 
-export function readEntry(cell: Cell, isText: boolean, place: string, isDay = false): Entry {
+export function readEntry(cell: Cell, isText: boolean, place: string, dayFormat?: string): Entry {
   if (cell === '') return { value: null } // a text in the way of sums
   if (typeof cell === 'string' && cell.startsWith("'")) return { value: cell.slice(1) }
   if (isFormula(cell))
@@ -65,7 +73,7 @@ export function readEntry(cell: Cell, isText: boolean, place: string, isDay = fa
     }
   const entry: Entry =
     typeof cell === 'string' && !isText ? readCellText(cell) : { value: isText && cell !== null ? String(cell) : cell }
-  if (isDay && isNoDay(entry))
+  if (dayFormat !== undefined && isNoDay(entry, dayFormat))
     refuse(
       `${place} 是日期格，「${cell}」写进去不是日期：日期写成 "2026-05-01"，文字在前面加一个 '，数字换列的 format 或用 "like" 随别的格子`,
     )
