@@ -331,30 +331,28 @@ test('a change touches its cells and what is calculated from them', () => {
   expect(after.has('xl/calcChain.xml')).toBe(false)
 })
 
-test('a column of dates takes no text that means one and no year, and conditions find the texts that it has', () => {
+test('a cell for dates takes no text that reads like its own and no year, and conditions find the texts that it has', () => {
   const rows = [
-    ['2026-01-06', 1],
+    ['2026-01-06', 1, '2026-01-06'],
     ["'2026.1.5", 2],
     [],
     [null, '=SUMIF(A2:A4,"2026.1.5",B2:B4)+COUNTIF(A2:A4,"*")+COUNTIF(A2:A4,"<a")'],
   ]
-  const { office, folder } = startOffice({
-    'a.json': JSON.stringify({ columns: [{ header: '日期', format: 'mm/dd/yy"E"' }, '数'], rows }),
-  })
+  const columns = [{ header: '日期', format: 'mm/dd/yy' }, '数', { header: '月', format: 'mmm-yy"E"' }]
+  const { office, folder } = startOffice({ 'a.json': JSON.stringify({ columns, rows }) })
   office('a.xlsx', '--input', 'a.json')
   expect(office('--input', 'a.xlsx')).toContain('| 5 |  | 4 |')
-  for (const [entry, answer] of [
-    ['04/10/24', '日期写成 "2026-05-01"'],
-    ['04/10/24E', '日期写成'],
-    ['2026年5月', '日期写成'],
-    ['Apr-24', '日期写成'],
-    [2026, '日期写成'],
-    ['010-12345678', '已写入'],
-    ['A-004', '已写入'],
-    ['4月小计', '已写入'],
-    ["'04/10/24", '已写入'],
+  for (const [address, entry, answer] of [
+    ['A2', '04/10/24', '日期写成 "2026-05-01"'],
+    ['A2', '10 Apr 2024', '日期写成'],
+    ['C2', 'Apr-24E', '日期写成'],
+    ['C2', 2026, '日期写成'],
+    ['A2', '010-12345678', '已写入'],
+    ['A2', 'A-004', '已写入'],
+    ['C2', '4月小计', '已写入'],
+    ['A2', "'04/10/24", '已写入'],
   ] as const) {
-    writeFileSync(join(folder, 'b.json'), JSON.stringify({ A2: entry }))
+    writeFileSync(join(folder, 'b.json'), JSON.stringify({ [address]: entry }))
     expect(office('b.xlsx', '--input', 'a.xlsx', '--input', 'b.json', '--overwrite')).toContain(answer)
   }
 })

@@ -6,7 +6,7 @@ import { fieldsOf, textOf } from '../../../foundation/base/unknown-value.ts'
 import { CHART_COLORS, COLORS, FONT } from '../design.ts'
 import { refuse } from '../format.ts'
 import { isChineseText, textWidth } from '../text-width.ts'
-import { displayNumber, FORMATS, formatOf, isDayFormat, isIdentifier, isNumberFormat } from './cell-text.ts'
+import { displayNumber, FORMATS, formatOf, isIdentifier, isNumberFormat } from './cell-text.ts'
 import { checkSheets } from './changes.ts'
 import { amountIn, isFormula, readEntry } from './entry.ts'
 import { calculate } from './formula.ts'
@@ -92,7 +92,6 @@ function fillSheet(sheet: Worksheet, { columns, rows, formats }: Sheet) {
     const column = columns[at] ?? { header: '' }
     const letter = encodeCol(at)
     const format = column.format && formatOf(column.format)
-    const dayFormat = isDayFormat(format ?? '') ? format : undefined
     const cells = rows.map((row) => row[at] ?? column.formula ?? null)
     const hasTotal = column.total && column.total !== 'count'
     const summed = cells.map((_, index) => hasTotal || isSummedUp(letter, first + index))
@@ -110,7 +109,7 @@ function fillSheet(sheet: Worksheet, { columns, rows, formats }: Sheet) {
       const own = formats?.[index]?.[at]
       const isTextCell = formats ? typeof given === 'string' && (own === FORMATS.text || isText) : isText
       const place = `${sheet.name}!${letter}${number}`
-      const entry = readEntry(filled, isTextCell, place, dayFormat)
+      const entry = readEntry(filled, place, isTextCell ? FORMATS.text : format)
       if (entry.formula) checkSheets(String(filled), names)
       if (typeof entry.value === 'string' && /\d/.test(entry.value) && summed[index])
         refuse(`${place} 的「${entry.value}」是文字，合计时不算：写成数字，单位写进表头或 format`)

@@ -3,7 +3,7 @@ import { SSF } from '@e965/xlsx'
 import type { Element } from '@xmldom/xmldom'
 import { type Parts, refuse } from '../format.ts'
 import { openPart, savePart } from '../xml.ts'
-import { FORMATS, isDayFormat, isNumberFormat } from './cell-text.ts'
+import { FORMATS, isDayFormat } from './cell-text.ts'
 
 /** Formats that need no entry of their own. The program shows a date as its country writes it. */
 const BUILT_IN: Record<string, string> = {
@@ -16,11 +16,9 @@ const BUILT_IN: Record<string, string> = {
   '0%': '9',
   '0.00%': '10',
 }
-const GENERAL = '0'
-const TEXT = '49'
-/** Those of Chinese and Japanese dates stand in no file. */
-const isBuiltInDate = (id: number) => (id >= 14 && id <= 22) || (id >= 27 && id <= 36) || (id >= 45 && id <= 58)
-const isBuiltInTime = (id: number) => (id >= 18 && id <= 21) || (id >= 32 && id <= 35) || (id >= 45 && id <= 47)
+/** Those of Chinese and Japanese dates and times stand in no file. */
+const UNWRITTEN_DATE = /^(2[7-9]|3[016]|5\d)$/
+const UNWRITTEN_TIME = /^3[2-5]$/
 
 export type CellStyles = ReturnType<typeof openStyles>
 
@@ -36,25 +34,24 @@ export function openStyles(parts: Parts, name: string | undefined) {
     ]),
   )
   const made = new Map<string, string>()
-  const formatOf = (style: string) => styles[Number(style)]?.getAttribute('numFmtId') ?? GENERAL
-  const codeOf = (id: string) => codes.get(id) ?? SSF.get_table()[id] ?? ''
-  const isDate = (id: string) => isBuiltInDate(Number(id)) || SSF.is_date(codeOf(id))
-  const isDay = (id: string) => (isBuiltInDate(Number(id)) && !isBuiltInTime(Number(id))) || isDayFormat(codeOf(id))
+
+  function formatOf(style: string): string {
+    const id = styles[Number(style)]?.getAttribute('numFmtId') ?? '0'
+    const unwritten = UNWRITTEN_DATE.test(id) ? FORMATS.date! : UNWRITTEN_TIME.test(id) ? 'h:mm' : ''
+    return codes.get(id) ?? SSF.get_table()[id] ?? unwritten
+  }
 
   return {
-    isText: (style: string) => formatOf(style) === TEXT || codes.get(formatOf(style)) === FORMATS.text,
-
-    /** Of a cell that shows a day. */
-    dayFormat: (style: string) => (isDay(formatOf(style)) ? codeOf(formatOf(style)) : undefined),
-
-    isNumber: (style: string) => isNumberFormat(codeOf(formatOf(style))),
+    formatOf,
 
     /** The same style, unless it would show the value as something else: a date as 46027. */
     withFormat(style: string, format = ''): string {
       const wanted = BUILT_IN[format]
       const current = formatOf(style)
-      if (!wanted || (isDate(wanted) ? isDate(current) && isDay(current) === isDay(wanted) : current !== GENERAL))
-        return style
+      const isLike = SSF.is_date(format)
+        ? SSF.is_date(current) && isDayFormat(current) === isDayFormat(format)
+        : current !== 'General'
+      if (!wanted || isLike) return style
       const key = `${style} ${wanted}`
       if (!made.has(key)) {
         const copy = (styles[Number(style)] ?? styles[0]!).cloneNode(true) as Element

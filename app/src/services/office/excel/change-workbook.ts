@@ -14,7 +14,7 @@ import {
 } from '../format.ts'
 import { mainPartOf, openPart, relationsOf } from '../xml.ts'
 import { type CellStyles, openStyles } from './cell-styles.ts'
-import { DAYS_TO_1904 } from './cell-text.ts'
+import { DAYS_TO_1904, isNumberFormat } from './cell-text.ts'
 import { type Change, cellsFrom, type Insertion, readChanges } from './changes.ts'
 import { amountIn, isFormula, readEntry } from './entry.ts'
 import { insertRows } from './insert-rows.ts'
@@ -62,11 +62,11 @@ function changeSheet(xml: string, sheet: string, changes: Change[], styles: Cell
     const above = utils.encode_cell({ r: Math.max(0, row - 1), c: column })
     const models = [like?.toUpperCase(), address, above].flatMap((model) => cells.get(model ?? '') ?? [])
     const look = models[0]?.style ?? '0'
-    const known = models.find(({ style, content }) => content && styles.isNumber(style))
-    const isNumber = styles.isNumber(look) && !/\st="(s|inlineStr)"/.test(known?.attributes ?? '') // a phone may be a text there
+    const known = models.find(({ style, content }) => content && isNumberFormat(styles.formatOf(style)))
+    const isNumber = isNumberFormat(styles.formatOf(look)) && !/\st="(s|inlineStr)"/.test(known?.attributes ?? '') // a phone may be a text there
     const entered = isNumber || isSummed(utils.encode_col(column), row + 1) ? amountIn(given) : given
     const place = `${sheet}!${address}`
-    const { value, formula, format = '' } = readEntry(entered, styles.isText(look), place, styles.dayFormat(look))
+    const { value, formula, format = '' } = readEntry(entered, place, styles.formatOf(look))
     const style = styles.withFormat(look, format)
     const stored = typeof value === 'number' && value >= 1 && SSF.is_date(format) ? value - firstDay : value
     const content = formula && `<${prefix}f>${xmlEncode(formula)}</${prefix}f>`

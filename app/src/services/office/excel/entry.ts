@@ -1,9 +1,8 @@
 // What somebody enters into a cell: a value, a text that means one, or a formula.
 import { SSF } from '@e965/xlsx'
 import { refuse } from '../format.ts'
-import { displayNumber, FORMATS, readCellText } from './cell-text.ts'
+import { displayNumber, FORMATS, isDayFormat, readCellText } from './cell-text.ts'
 import { storedFormula } from './formula.ts'
-import { ownFunction, wrapped } from './functions.ts'
 
 /** A text that begins with `=` is a formula, and one that begins with `'` is the text behind it, as in every workbook. */
 export type Cell = string | number | boolean | null
@@ -40,29 +39,22 @@ export interface Entry {
 
 const DATE_FORMULA = /^=(DATE|TODAY|EDATE|EOMONTH|WORKDAY|WORKDAY\.INTL)\(/i
 
-/** Such as `04/10/24`, `2026年5月` or `Apr-24`, which say no day for sure. */
-const isDateMeant = (text: string) =>
-  /^\d{1,4}([-/.年月]\d{1,4}){0,2}[月日]?( [\d:]+)?$/.test(text) ||
-  [text, `1-${text}`].some((date) => ownFunction('DATEVALUE')([wrapped(date)]).value)
+const DATE_PARTS =
+  /(?<!\d)(\d\d?|[12]\d{3})(?!\d)|(jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec|[a-z]+day)[a-z]*|[ap]m/gi
+/** The same for `04/10/24` and `2 Mar 2026`, and for `2026年5月` and `May-26`. */
+const formOf = (text: string) => text.replace(DATE_PARTS, '0').replace(/[-/.,:\s年月]|日$/g, '')
 
-/** The days of our times are numbers of five digits: 2026 is one in 1905. */
-const isDayNumber = (value: number) => value >= 10_000 && value < 100_000
+const A_DAY = 46_023
 
-const NEW_YEAR = 46_023
-const formOf = (text: string) => text.replace(/\d+/g, '0')
-
-/** Whether the cell itself shows days like that: `2026E`, or `Dec-25A`. */
-const isShownLike = (text: string, format: string) =>
-  /\d/.test(text) &&
-  Array.from({ length: 365 }, (_, day) => formOf(displayNumber(NEW_YEAR + day, format))).includes(formOf(text))
-
-/** In a cell for days, it would show another one, or be a text that no sum or filter by date finds. */
-function isNoDay({ value, format = '' }: Entry, dayFormat: string): boolean {
-  if (typeof value === 'number') return !isDayNumber(value) && !SSF.is_date(format)
-  return typeof value === 'string' && (isDateMeant(value.trim()) || isShownLike(value.trim(), dayFormat))
+/** In a cell that shows days, it would be another one than is meant, or a text that no filter by date finds. */
+function isMistaken({ value, format = '' }: Entry, dayFormat: string): boolean {
+  if (typeof value === 'string') return formOf(value) === formOf(displayNumber(A_DAY, dayFormat))
+  // The days of our times have five digits: 2026 is one in 1905.
+  return typeof value === 'number' && !SSF.is_date(format) && !(value >= 10_000 && value < 100_000)
 }
 
-export function readEntry(cell: Cell, isText: boolean, place: string, dayFormat?: string): Entry {
+/** `format` is that of the cell. */
+export function readEntry(cell: Cell, place: string, format = ''): Entry {
   if (cell === '') return { value: null } // a text in the way of sums
   if (typeof cell === 'string' && cell.startsWith("'")) return { value: cell.slice(1) }
   if (isFormula(cell))
@@ -71,9 +63,9 @@ export function readEntry(cell: Cell, isText: boolean, place: string, dayFormat?
       formula: storedFormula(cell, place),
       format: DATE_FORMULA.test(cell) ? FORMATS.date : undefined,
     }
-  const entry: Entry =
-    typeof cell === 'string' && !isText ? readCellText(cell) : { value: isText && cell !== null ? String(cell) : cell }
-  if (dayFormat !== undefined && isNoDay(entry, dayFormat))
+  if (format === FORMATS.text && cell !== null) return { value: String(cell) }
+  const entry: Entry = typeof cell === 'string' ? readCellText(cell) : { value: cell }
+  if (isDayFormat(format) && isMistaken(entry, format))
     refuse(
       `${place} 是日期格，「${cell}」写进去不是日期：日期写成 "2026-05-01"，文字在前面加一个 '，数字换列的 format 或用 "like" 随别的格子`,
     )
