@@ -102,24 +102,18 @@ function answer(formula: string, book: WorkBook, ownSheet: string): string {
     .replace(COMPARISON, 'COMPARED($1,"$2"&$3)')
 
   let result = failure('#NAME?')
-  const functions = described([
-    ['CELLSOF', ([at]) => ranges[Number(at!.value)]!],
-    [
-      'COMPARED',
-      ([range, criterion]) => {
-        const test = testOf(criterion!, cellsIn(range!))
-        return forEachCell([range!], ([cell]) => wrapped(test(cell!)))
-      },
-    ],
-    [
-      'SUMPRODUCT',
-      (args) => {
-        args.flatMap(cellsIn).forEach(reportText) // the engine takes a text for 0
-        return ownFunction('SUMPRODUCT')(args)
-      },
-    ],
-    ['RESULT', ([value]) => (result = value!)],
-  ])
+  const functions = described({
+    CELLSOF: ([at]) => ranges[Number(at!.value)]!,
+    COMPARED([range, criterion]) {
+      const test = testOf(criterion!, cellsIn(range!))
+      return forEachCell([range!], ([cell]) => wrapped(test(cell!)))
+    },
+    SUMPRODUCT(args) {
+      args.flatMap(cellsIn).forEach(reportText) // the engine takes a text for 0
+      return ownFunction('SUMPRODUCT')(args)
+    },
+    RESULT: ([value]) => (result = value!),
+  })
   const formulas = new Workbook()
   formulas.addWorksheet('=').getCell('A1').value = { formula: `RESULT(${asked})` }
   calculateFormulas(Object.assign(formulas, { userFunctions: new Map([...FUNCTIONS, ...functions]) }))

@@ -22,6 +22,8 @@ export interface Value {
   passOver?: (criterion?: string) => void
 }
 
+type Invoke = (args: Value[]) => Value
+
 const [BLANK, NUMBER, TEXT, BOOLEAN, ERROR] = [0, 1, 2, 3, 4]
 const KINDS: Record<string, number> = { number: NUMBER, string: TEXT, boolean: BOOLEAN }
 export const wrapped = (value: Plain): Value => ({ kind: KINDS[typeof value] ?? BLANK, value })
@@ -89,25 +91,27 @@ const patternOf = (text: string) =>
     wildcard ? `.${wildcard === '*' ? '*' : ''}` : `\\${literal ?? sign}`,
   )
 
-/** Such as `>=2026-02-01`, `*公司`, `007` or `<>`. Where a cell shows just that, `8*5` is no pattern, and `007` is not 7. */
+/** Such as `>=2026-02-01`, `*公司`, `007` or `<>`. */
 export function testOf({ value }: Value, cells: Value[]): (cell: Value) => boolean {
   const criterion = String(value ?? 0)
   const [, operator = '', operand = ''] = /^(<=|>=|<>|<|>|=)?(.*)$/s.exec(criterion)!
   const number = numberMeant(operand)
   const compare = COMPARISONS[operator]
-  const isWord = Number.isNaN(number) && operand !== ''
+  if (compare && Number.isNaN(number))
+    return ({ kind, value, passOver }) => {
+      passOver?.(criterion) // who asks about a table means a number or a date
+      return kind === TEXT && !passOver && compare(ALPHABET.compare(String(value), operand), 0)
+    }
   if (compare)
     return (cell) => {
-      if (isWord && cell.kind === TEXT && !cell.passOver)
-        return compare(ALPHABET.compare(String(cell.value), operand), 0)
-      if (isWord) cell.passOver?.(criterion)
-      else reportText(cell)
+      reportText(cell)
       return isNumber(cell) && compare(cell.value as number, number)
     }
-  const isShown = /[*?]|^0/.test(operand) && cells.some(({ kind, text }) => kind === TEXT && text === operand)
-  const words = new RegExp(`^${isShown ? RegExp.escape(operand) : patternOf(operand)}$`, 'is')
+  // Where a cell that somebody asks about is called `8*5` or `007`, the one is no pattern, and the other is not 7.
+  const isName = cells.some(({ kind, text }) => text === operand && kind === TEXT)
+  const words = new RegExp(`^${isName ? RegExp.escape(operand) : patternOf(operand)}$`, 'is')
   const isEqual = ({ kind, value, code, text }: Value) => {
-    if (text !== undefined) return words.test(text) || (value === number && !isShown)
+    if (text !== undefined) return words.test(text) || (!isName && value === number)
     if (kind === BLANK) return !operand
     if (kind === NUMBER) return numberIn(value) === number
     if (kind !== TEXT) return String(value ?? code).toUpperCase() === operand.toUpperCase()
@@ -127,18 +131,15 @@ const SUMMARIES: Record<string, (numbers: number[]) => number> = {
   PRODUCT: (numbers) => (numbers.length ? numbers.reduce((product, number) => product * number) : 0),
 }
 
-/** Without the dates among the amounts that somebody asks about: they are headings of months. */
-function amountsIn(numbers: Value[]): Value[] {
-  const isAmount = ({ format = '' }: Value) => !isDayFormat(format)
-  if (!numbers.some((cell) => cell.passOver && isAmount(cell))) return numbers
-  for (const cell of numbers) if (!isAmount(cell)) cell.passOver?.()
-  return numbers.filter(isAmount)
-}
+/** Among the amounts that somebody adds up, a date is the heading of a month. */
+const isHeading = ({ passOver, format = '' }: Value) => !!passOver && isDayFormat(format)
 
 function summaryOf(name: string, cells: Value[]): Value {
   cells.forEach(reportText)
   const numbers = cells.filter(isNumber)
-  const counted = name === 'MAX' || name === 'MIN' ? numbers : amountsIn(numbers)
+  const amounts = name === 'MAX' || name === 'MIN' ? [] : numbers.filter((cell) => !isHeading(cell))
+  const counted = amounts.length ? amounts : numbers
+  if (amounts.length) for (const { passOver } of numbers.filter(isHeading)) passOver!()
   const result = SUMMARIES[name]!(counted.map(({ value }) => value as number))
   const model = counted.find(({ value }) => value === result) ?? counted[0]
   return (
@@ -147,7 +148,7 @@ function summaryOf(name: string, cells: Value[]): Value {
   )
 }
 
-/** `conditions` are ranges, each followed by its criterion. Cells belong together by their row and column. */
+/** `name` is such as `SUMIFS`. `conditions` are ranges, each followed by its criterion. Cells belong together by their place. */
 function summarize(name: string, target: Value, conditions: Value[]): Value {
   const tables = conditions.filter((_, at) => at % 2 === 0)
   if (tables.some(({ height, width }) => height !== target.height || width !== target.width)) return failure('#VALUE!')
@@ -160,22 +161,9 @@ function summarize(name: string, target: Value, conditions: Value[]): Value {
       if (error) return error
       const tests = criteria.map((criterion, at) => testOf(criterion, ranges[at]!))
       const found = cells.filter((_, at) => tests.every((test, index) => test(ranges[index]![at]!)))
-      return name === 'COUNT' ? wrapped(found.length) : summaryOf(name, found)
+      return name.startsWith('COUNT') ? wrapped(found.length) : summaryOf(name.replace(/IFS?$/, ''), found)
     },
   )
-}
-
-const FOR_EACH_CELL: Record<string, (...args: Plain[]) => Plain> = {
-  // The engine's own knows dates in English, and ours 2026年1月5日.
-  DATEVALUE: (text) => ownFunction('DATEVALUE')([wrapped(text!)]).value ?? Math.floor(numberMeant(text!)),
-  TEXT(value, format) {
-    const number = numberMeant(value!)
-    return Number.isNaN(number) ? value! : showNumber(number, String(format))
-  },
-  ROUND(value, digits) {
-    const [number, scale] = [numberMeant(value!), 10 ** Number(digits)]
-    return (Math.sign(number) * Math.round(Number((Math.abs(number) * scale).toPrecision(15)))) / scale
-  },
 }
 
 /** Of these the engine calculates only the first cell. */
@@ -188,72 +176,69 @@ const OF_ONE_CELL = `ISNUMBER ISTEXT ISNONTEXT ISLOGICAL ISBLANK ISERROR ISERR I
 /** They look up each cell of their first argument in the others. */
 const LOOKUPS = ['MATCH', 'VLOOKUP', 'HLOOKUP', 'LOOKUP', 'RANK', 'RANK.EQ']
 
-type Invoke = (args: Value[]) => Value
-
 export const ownFunction = (name: string): Invoke => lookupFunction(name).invoke
 
-const INVOKES: [string, Invoke][] = [
-  ...Object.entries(FOR_EACH_CELL).map(([name, calculate]): [string, Invoke] => [
-    name,
-    (args) =>
-      forEachCell(args, (values) => {
-        const error = values.find(({ kind }) => kind === ERROR)
-        const result = error ?? wrapped(calculate(...values.map(({ value }) => value ?? null)))
-        return Number.isNaN(result.value) ? failure('#VALUE!') : result
-      }),
-  ]),
-  ...OF_ONE_CELL.map((name): [string, Invoke] => [name, (args) => forEachCell(args, ownFunction(name))]),
-  ...LOOKUPS.map((name): [string, Invoke] => [
-    name,
-    ([wanted, ...args]) => {
-      const given = args.map((arg) => (arg.kind === BLANK ? wrapped(0) : arg)) // =VLOOKUP(A2,D:E,2,) is exact
-      return forEachCell([wanted!], ([cell]) => ownFunction(name)([cell!, ...given]))
-    },
-  ]),
-  [
-    'ROWNUMBERS',
-    ([range]) => ({ ...range!, rows: range!.rows!.map((_, at) => [wrapped(range!.originRow! + at)]), width: 1 }),
-  ],
-  [
-    'COLUMNNUMBERS',
-    ([range]) => ({ ...range!, rows: [range!.rows![0]!.map((_, at) => wrapped(range!.originCol! + at))], height: 1 }),
-  ],
-  // In a single row, the only number is that of the column.
-  [
-    'INDEX',
-    (args) => ownFunction('INDEX')(args[0]!.height === 1 && !args[2] ? args.toSpliced(1, 0, wrapped(1)) : args),
-  ],
-  // A text in a single cell is passed over like one in a range, but a condition counts.
-  ['COUNT', (args) => wrapped(args.flatMap(cellsIn).filter(isNumber).length)],
-  ...Object.keys(SUMMARIES).map((name): [string, Invoke] => [
-    name,
-    (args) => {
-      const given = args.map((arg) => (arg.kind === BOOLEAN ? wrapped(Number(arg.value)) : arg))
-      return summaryOf(name, given.flatMap(cellsIn))
-    },
-  ]),
-  ...['SUM', 'AVERAGE'].map((name): [string, Invoke] => [
-    `${name}IF`,
-    ([range, criterion, target = range]) => {
-      const cellsBeside = (row: Value[], down: number) =>
-        row.map((_, across) => rowsIn(target!)[down]?.[across] ?? wrapped(null))
-      return summarize(name, { ...range!, rows: rowsIn(range!).map(cellsBeside) }, [range!, criterion!])
-    },
-  ]),
-  ...['SUM', 'AVERAGE', 'MAX', 'MIN'].map((name): [string, Invoke] => [
-    `${name}IFS`,
-    ([target, ...conditions]) => summarize(name, target!, conditions),
-  ]),
-  ...['COUNTIF', 'COUNTIFS'].map((name): [string, Invoke] => [name, (args) => summarize('COUNT', args[0]!, args)]),
-]
+const ofPlain =
+  (calculate: (...values: Plain[]) => Plain): Invoke =>
+  (args) =>
+    forEachCell(args, (cells) => {
+      const error = cells.find(({ kind }) => kind === ERROR)
+      const result = error ?? wrapped(calculate(...cells.map(({ value }) => value ?? null)))
+      return Number.isNaN(result.value) ? failure('#VALUE!') : result
+    })
 
-export const described = (invokes: [string, Invoke][]) =>
+const invokesOf = (names: string[], invokeOf: (name: string) => Invoke): Record<string, Invoke> =>
+  Object.fromEntries(names.map((name) => [name, invokeOf(name)]))
+
+export const described = (invokes: Record<string, Invoke>) =>
   new Map(
-    invokes.map(([name, invoke]) => [
+    Object.entries(invokes).map(([name, invoke]) => [
       name,
       { minArity: 1, maxArity: 255, invoke: (args: unknown[]) => invoke(args as Value[]) },
     ]),
   )
 
 /** They come before the engine's own. */
-export const FUNCTIONS = described(INVOKES)
+export const FUNCTIONS = described({
+  // The engine's own knows dates in English, and ours 2026年1月5日.
+  DATEVALUE: ofPlain((text) => ownFunction('DATEVALUE')([wrapped(text!)]).value ?? Math.floor(numberMeant(text!))),
+  TEXT: ofPlain((value, format) => {
+    const number = numberMeant(value!)
+    return Number.isNaN(number) ? value! : showNumber(number, String(format))
+  }),
+  ROUND: ofPlain((value, digits) => {
+    const [number, scale] = [numberMeant(value!), 10 ** Number(digits)]
+    return (Math.sign(number) * Math.round(Number((Math.abs(number) * scale).toPrecision(15)))) / scale
+  }),
+  ...invokesOf(OF_ONE_CELL, (name) => (args) => forEachCell(args, ownFunction(name))),
+  ...invokesOf(LOOKUPS, (name) => ([wanted, ...args]) => {
+    const given = args.map((arg) => (arg.kind === BLANK ? wrapped(0) : arg)) // =VLOOKUP(A2,D:E,2,) is exact
+    return forEachCell([wanted!], ([cell]) => ownFunction(name)([cell!, ...given]))
+  }),
+  ROWNUMBERS([range]) {
+    return { ...range!, rows: range!.rows!.map((_, at) => [wrapped(range!.originRow! + at)]), width: 1 }
+  },
+  COLUMNNUMBERS([range]) {
+    return { ...range!, rows: [range!.rows![0]!.map((_, at) => wrapped(range!.originCol! + at))], height: 1 }
+  },
+  /** In a single row, the only number is that of the column. */
+  INDEX: (args) => ownFunction('INDEX')(args[0]!.height === 1 && !args[2] ? args.toSpliced(1, 0, wrapped(1)) : args),
+  /** A text in a single cell is passed over like one in a range, but a condition counts. */
+  COUNT: (args) => wrapped(args.flatMap(cellsIn).filter(isNumber).length),
+  ...invokesOf(Object.keys(SUMMARIES), (name) => (args) => {
+    const given = args.map((arg) => (arg.kind === BOOLEAN ? wrapped(Number(arg.value)) : arg))
+    return summaryOf(name, given.flatMap(cellsIn))
+  }),
+  ...invokesOf(['SUMIF', 'AVERAGEIF'], (name) => ([range, criterion, target = range]) => {
+    const cellsBeside = (row: Value[], down: number) =>
+      row.map((_, across) => rowsIn(target!)[down]?.[across] ?? wrapped(null))
+    return summarize(name, { ...range!, rows: rowsIn(range!).map(cellsBeside) }, [range!, criterion!])
+  }),
+  ...invokesOf(
+    ['SUMIFS', 'AVERAGEIFS', 'MAXIFS', 'MINIFS'],
+    (name) =>
+      ([target, ...conditions]) =>
+        summarize(name, target!, conditions),
+  ),
+  ...invokesOf(['COUNTIF', 'COUNTIFS'], (name) => (args) => summarize(name, args[0]!, args)),
+})
