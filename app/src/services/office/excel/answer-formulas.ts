@@ -11,6 +11,7 @@ import {
   FUNCTIONS,
   failure,
   forEachCell,
+  invokesOf,
   ownFunction,
   reportText,
   testOf,
@@ -108,10 +109,11 @@ function answer(formula: string, book: WorkBook, ownSheet: string): string {
       const test = testOf(criterion!, cellsIn(range!))
       return forEachCell([range!], ([cell]) => wrapped(test(cell!)))
     },
-    SUMPRODUCT(args) {
-      args.flatMap(cellsIn).forEach(reportText) // the engine takes a text for 0
-      return ownFunction('SUMPRODUCT')(args)
-    },
+    // The engine passes over texts without a word.
+    ...invokesOf(['SUMPRODUCT', 'MEDIAN', 'LARGE', 'SMALL', 'PERCENTILE', 'QUARTILE', 'STDEV'], (name) => (args) => {
+      args.flatMap(cellsIn).forEach(reportText)
+      return ownFunction(name)(args)
+    }),
     RESULT: ([value]) => (result = value!),
   })
   const formulas = new Workbook()

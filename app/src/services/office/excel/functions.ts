@@ -187,7 +187,7 @@ const ofPlain =
       return Number.isNaN(result.value) ? failure('#VALUE!') : result
     })
 
-const invokesOf = (names: string[], invokeOf: (name: string) => Invoke): Record<string, Invoke> =>
+export const invokesOf = (names: string[], invokeOf: (name: string) => Invoke): Record<string, Invoke> =>
   Object.fromEntries(names.map((name) => [name, invokeOf(name)]))
 
 export const described = (invokes: Record<string, Invoke>) =>

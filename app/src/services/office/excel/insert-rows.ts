@@ -13,6 +13,8 @@ export interface Gap {
 
 const FORMULAS = /(<(?:\w+:)?(?:f|formula\d?|totalsRowFormula|definedName|sqref)\b[^>]*>)([^<]+)(?=<)/g
 const PLACES = /\s(r|ref|sqref)="([^"]*)"/g
+/** In the places of charts, pictures and notes. An anchor has them as the third and the seventh of its numbers. */
+const ROWS_FROM_0 = /(?<=<(?:xdr:row|x:Row)>\s*|<x:Anchor>(?:[^,<]*,){2}(?:(?:[^,<]*,){4})?\s*)\d+/g
 /** Merged cells, and those that one formula fills together. */
 const FIXED = /^<(\w+:)?(mergeCell|f)\b/
 
@@ -84,19 +86,7 @@ export function insertRows(parts: Parts, part: string, gap: Gap) {
   edit(part, (xml) => repeatMerges(movePlaces(xml), gap))
   for (const { type, target } of relationsOf(parts, part)) {
     if (type === 'table' || type === 'comments' || type === 'threadedComment') edit(target, movePlaces)
-    // Both count rows from 0.
-    if (type === 'drawing')
-      edit(target, (xml) => xml.replace(/(<xdr:row>)(\d+)/g, (_, tag, row) => tag + (moveRow(Number(row) + 1) - 1)))
-    if (type === 'vmlDrawing')
-      edit(target, (xml) =>
-        xml
-          .replace(/(<x:Row>\s*)(\d+)/g, (_, tag, row) => tag + (moveRow(Number(row) + 1) - 1))
-          .replace(/(<x:Anchor>)([^<]+)/g, (_, tag, anchor: string) => {
-            const numbers = anchor.split(',').map(Number)
-            return (
-              tag + numbers.map((number, at) => (at === 2 || at === 6 ? moveRow(number + 1) - 1 : number)).join(', ')
-            )
-          }),
-      )
+    if (type === 'drawing' || type === 'vmlDrawing')
+      edit(target, (xml) => xml.replace(ROWS_FROM_0, (row) => String(moveRow(Number(row) + 1) - 1)))
   }
 }
