@@ -345,7 +345,8 @@ test('a cell for dates takes no text that reads like its own and no year, and co
   expect(office('--input', 'a.xlsx')).toContain('| 5 |  | 4 |')
   for (const [address, entry, answer] of [
     ['A2', '04/10/24', '日期写成 "2026-05-01"'],
-    ['A2', '10 Apr 2024', '日期写成'],
+    ['A2', '2026年5月', '日期写成'],
+    ['A2', '/', '已写入'],
     ['C2', 'Apr-24E', '日期写成'],
     ['C2', 2026, '日期写成'],
     ['A2', '010-12345678', '已写入'],

@@ -41,14 +41,15 @@ const DATE_FORMULA = /^=(DATE|TODAY|EDATE|EOMONTH|WORKDAY|WORKDAY\.INTL)\(/i
 
 const DATE_PARTS =
   /(?<!\d)(\d\d?|[12]\d{3})(?!\d)|(jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec|[a-z]+day)[a-z]*|[ap]m/gi
-/** The same for `04/10/24` and `2 Mar 2026`, and for `2026年5月` and `May-26`. */
+/** `000` for `04/10/24` and `2 Mar 2026`, and `00` for `2026年5月` and `May-26`. */
 const formOf = (text: string) => text.replace(DATE_PARTS, '0').replace(/[-/.,:\s年月]|日$/g, '')
 
 const A_DAY = 46_023
 
 /** In a cell that shows days, it would be another one than is meant, or a text that no filter by date finds. */
 function isMistaken({ value, format = '' }: Entry, dayFormat: string): boolean {
-  if (typeof value === 'string') return formOf(value) === formOf(displayNumber(A_DAY, dayFormat))
+  if (typeof value === 'string')
+    return !!formOf(value) && formOf(displayNumber(A_DAY, dayFormat)).startsWith(formOf(value))
   // The days of our times have five digits: 2026 is one in 1905.
   return typeof value === 'number' && !SSF.is_date(format) && !(value >= 10_000 && value < 100_000)
 }

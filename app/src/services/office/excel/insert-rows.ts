@@ -35,17 +35,12 @@ export function moveReferences(text: string, gap: Gap, isSheet: boolean, grows =
 
 /** Rows that were merged cell by cell, as in a form, are followed by such rows. */
 function repeatMerges(xml: string, { row, count }: Gap): string {
+  const above = new RegExp(`<[^<]*"[A-Z]+${row - 1}:[A-Z]+${row - 1}"[^<]*`, 'g')
   return xml.replace(
     /<((?:\w+:)?)mergeCells\b[^>]*>([\s\S]*?)<\/\1mergeCells>/,
     (_, prefix: string, merges: string) => {
-      const added = [...merges.matchAll(/ref="([A-Z]+)(\d+):([A-Z]+)(\d+)"/g)].flatMap(
-        ([, left, top, right, bottom]) =>
-          Number(top) === row - 1 && top === bottom
-            ? Array.from(
-                { length: count },
-                (_, at) => `<${prefix}mergeCell ref="${left}${row + at}:${right}${row + at}"/>`,
-              )
-            : [],
+      const added = (merges.match(above) ?? []).flatMap((merge) =>
+        Array.from({ length: count }, (_, at) => merge.replaceAll(String(row - 1), String(row + at))),
       )
       const all = merges + added.join('')
       return `<${prefix}mergeCells count="${all.split('mergeCell ').length - 1}">${all}</${prefix}mergeCells>`

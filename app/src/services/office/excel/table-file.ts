@@ -31,12 +31,14 @@ export interface TableFile {
   pictures: Parts
 }
 
-/** What the library takes for the date format that is built into the program: each country has its own. */
+/** What the library takes for the date formats that are built into the program: each country has its own. */
 const AMERICAN_DATE = /^m\/d\/yy\b/
+/** The first cell of a Chinese one has only its text. */
+const AMERICAN_DAY = /^\d+\/\d+\/\d+$/
 
 /** As most files have it: counted from 1900, and with its format. */
 function mendDate(cell: CellObject, isFrom1904: boolean | undefined) {
-  const isAmerican = AMERICAN_DATE.test(textOf(cell.z))
+  const isAmerican = cell.z ? AMERICAN_DATE.test(textOf(cell.z)) : AMERICAN_DAY.test(textOf(cell.w))
   if (cell.t !== 'n' || !(isAmerican || SSF.is_date(textOf(cell.z)))) return
   let days = Number(cell.v)
   if (isFrom1904 && days > 366) days += DAYS_TO_1904 // no time of day, and no length of time
