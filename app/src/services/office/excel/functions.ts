@@ -131,7 +131,7 @@ const SUMMARIES: Record<string, (numbers: number[]) => number> = {
   PRODUCT: (numbers) => (numbers.length ? numbers.reduce((product, number) => product * number) : 0),
 }
 
-/** Among the amounts that somebody adds up, a date is the heading of a month. */
+/** Among the amounts that somebody adds up, a date is the heading of a month. Days have a latest one, but no sum. */
 const isHeading = ({ passOver, format = '' }: Value) => !!passOver && isDayFormat(format)
 
 function summaryOf(name: string, cells: Value[]): Value {
@@ -236,9 +236,7 @@ export const FUNCTIONS = described({
   }),
   ...invokesOf(
     ['SUMIFS', 'AVERAGEIFS', 'MAXIFS', 'MINIFS'],
-    (name) =>
-      ([target, ...conditions]) =>
-        summarize(name, target!, conditions),
+    (name) => (args) => summarize(name, args[0]!, args.slice(1)),
   ),
   ...invokesOf(['COUNTIF', 'COUNTIFS'], (name) => (args) => summarize(name, args[0]!, args)),
 })
