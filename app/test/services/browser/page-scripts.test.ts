@@ -172,12 +172,14 @@ describe('in a page', () => {
   test('a control that says something else is refused once, and the agent told both', async () => {
     const buttons = list((text) => `<button>${text}</button>`)
     const edited = list((text) => `<p>${icons}<input value="${text}">${icons}</p>`)
+    const bills = list((text) => rows(`${'Read this first. '.repeat(30)}${text}`))
     const cases: [isOther: boolean, before: string, now: string][] = [
       [true, links('Lunch, Budget, Offer'), links('Budget, Offer, Visit')],
       [true, rows('Invoice 1, Invoice 2, Invoice 3'), rows('Invoice 2, Invoice 3, Invoice 4')],
       [true, rows('张伟 销售部, 李娜 技术部, 王芳 财务部'), rows('陈杰 销售部, 杨柳 客服部, 赵敏 采购部')],
       [true, `<table><tr><td>Ann<td>${icons}${icons}</table>`, `<table><tr><td>Bob<td>${icons}${icons}</table>`],
       [true, edited('Ann, Bob'), edited('Bob, Ann')],
+      [true, bills('Ann, Bob'), bills('Bob, Cem')],
       [true, `<ul><li>Ann ${buttons('Call')}</ul>`, `<ul><li>Bob ${buttons('Call')}</ul>`],
       [true, buttons('free, mine, free'), buttons('mine, mine, free')],
       [true, buttons('12, 15, 7'), buttons('13, 16, 8')],
@@ -202,7 +204,10 @@ describe('in a page', () => {
     const glued = list((text) =>
       `<p>${text.replace(/\S+/g, '<i>$&</i>')}<button>Mute</button></p>`.replaceAll('> ', '>'),
     )
+    const link = `<a href="#"><svg></svg></a>`
+    const alone = (texts: string) => `<main>${list((text) => `<p>${text} ${icons}</p>`)(texts)}${link}</main>${link}`
     for (const [draw, first, ...later] of [
+      [alone, 'Elm 3, Fir 2', 'Elm 4, Fir 2', 'Elm 5, Fir 2', 'Fir 5, Elm 2'],
       [rows, 'Elm 3.1, Fir 2.9', 'Elm 3.2, Fir 2.9', 'Elm 3.7, Fir 2.9', 'Fir 3.7, Elm 2.9'],
       [
         rows,
@@ -211,6 +216,7 @@ describe('in a page', () => {
         '工资7分钟前, 备份8分钟前',
         '备份7分钟前, 工资8分钟前',
       ],
+      [rows, 'Tea 1, Cake 2', 'Tea 3, Tea 1', 'Tea 3, Tea 1', 'Tea 4, Tea 3'],
       [glued, 'Team hello, Lunch bye', 'Team thanks, Lunch later', 'Team soon, Lunch keys', 'Lunch soon, Team keys'],
     ] as const) {
       await open(draw(first))

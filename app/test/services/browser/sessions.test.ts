@@ -126,15 +126,19 @@ test.each(ENGINES)('%s saves no form of which the model filled in only a part', 
   await open('/')
   await call('evaluate', {
     script: `
-      document.body.innerHTML = '<p><b>Cake</b> <input name="count" value="1"> <input name="price" value="4"> <i>4 €</i></p>' +
-        '<p><b>Bread</b> <input name="count" value="2"> <input name="price" value="2"> <i>4 €</i></p><button>Save</button>'
+      document.body.innerHTML = '<form><p><b>Cake</b> <input name="count" value="1"> <input name="price" value="4"> <i>4 €</i></p>' +
+        '<p><b>Bread</b> <input name="count" value="2"> <input name="price" value="2"> <i>4 €</i></p><button>Save</button></form>'
       const [name, count, price, sum] = document.querySelector('p').children
       document.body.oninput = () => { sum.textContent = count.value * price.value + ' €' }
-      document.querySelector('button').onclick = () => { document.title = [name.textContent, count.value, price.value] }`,
+      document.forms[0].onsubmit = (event) => {
+        event.preventDefault()
+        document.title = [name.textContent, count.value, price.value]
+      }`,
   })
   const [count, price, , , save] = rowsOf((await call('snapshot')).elements).map(({ ref }) => ref)
   const fill = (ref: unknown, text: string) => ({ name: 'browser_fill', args: { engine, ref, text } })
   const click = { name: 'browser_click', args: { engine, ref: save } }
+  const enter = { name: 'browser_press_key', args: { engine, key: 'Enter' } }
   async function saved(...toolCalls: ScriptedCall[]) {
     const done = `done ${answers.length}`
     answers.push({ toolCalls }, { text: done })
@@ -144,9 +148,9 @@ test.each(ENGINES)('%s saves no form of which the model filled in only a part', 
   }
   expect(await saved(fill(count, '3'), fill(price, '25'), click)).toBe('Cake,3,25') // the sum is the page's own
   await call('evaluate', { script: `document.querySelector('b').textContent = 'Tart'` })
-  expect(await saved(fill(price, '30'), click)).toBe('Cake,3,25')
-  expect(textOfRequest(app.model.requests.at(-1)!).match(/「[^」]*Cake[^」]*」，现在属于「[^」]*Tart/g)).toHaveLength(2)
-  expect(await saved(fill(price, '30'), click)).toBe('Tart,3,30')
+  expect(await saved(fill(price, '30'), enter, click)).toBe('Cake,3,25')
+  expect(textOfRequest(app.model.requests.at(-1)!).match(/「[^」]*Cake[^」]*」，现在属于「[^」]*Tart/g)).toHaveLength(3)
+  expect(await saved(fill(price, '30'), enter)).toBe('Tart,3,30')
 })
 
 test('a click that still waits for its button when the user stops the run is never made', async () => {

@@ -77,16 +77,13 @@ export function createEmulation(kitOf: EngineDeps['kitOf']) {
         return false
       }
     }
+    const grant = () => context.grantPermissions(driverNamesOf(permissions))
     // A name that the browser does not know would keep every later context from opening.
     const applied = {
       geolocation: await attempt('geolocation', geolocation, () => context.setGeolocation(geolocation)),
       timezone: await attempt('timezone', timezone, () => Intl.DateTimeFormat('en', { timeZone: timezone })),
       locale: await attempt('locale', locale, () => Intl.getCanonicalLocales(locale)),
-      permissions: (await attempt('permissions', permissions.length, () =>
-        context.grantPermissions(driverNamesOf(permissions)),
-      ))
-        ? permissions.length
-        : 0,
+      permissions: (await attempt('permissions', permissions.length, grant)) ? permissions.length : 0,
     }
     const before = kit.emulation
     kit.emulation = {

@@ -87,13 +87,9 @@ export const tryIn = <Answer>({ frame, main, url }: FrameEntry, script: PageScri
 export const frameFieldOf = ({ main, path }: FrameEntry) => (main ? {} : { frame: path })
 
 export async function listFrames(page: Page) {
-  const frames = (await frameListOf(page)).map(({ path, main, name, url, depth }) => ({
-    path,
-    main,
-    name,
-    url,
-    depth,
-    sameOrigin: main || sameOriginAs(url, page.url()),
+  const frames = (await frameListOf(page)).map(({ frame: _, ...entry }) => ({
+    ...entry,
+    sameOrigin: entry.main || sameOriginAs(entry.url, page.url()),
     accessible: true,
     canEvaluate: true,
   }))

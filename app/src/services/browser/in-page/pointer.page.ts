@@ -47,27 +47,28 @@ const CLICKS = ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click', 'au
 
 /** Should the control say something else when the click comes, nothing in the page hears of it, and `endClick` tells. */
 export const beginClick: PageScripts['beginClick'] = (target) => {
-  const [coming, whole] = [new AbortController(), new AbortController()]
+  const listening = new AbortController()
+  const options = { capture: true, signal: listening.signal }
   let found: Attempt | undefined
   let lookedAt = 0
+  let isPressed = false // what the page says from then on is its answer
   const isRefused = () => found?.ok === false && isRefFailureError(found)
   /** As the mouse comes, before a tooltip takes the name. One movement is told as several events. */
   function look({ timeStamp }: Event) {
-    if (timeStamp !== lookedAt && !isRefused()) found = resolveNamed(target)
+    if (timeStamp !== lookedAt && !isPressed && !isRefused()) found = resolveNamed(target)
     lookedAt = timeStamp
   }
   function hear(event: Event) {
-    coming.abort() // what the page says after the press is its answer
     if (!found) look(event)
+    isPressed = true
     if (!isRefused()) return
     event.preventDefault()
     event.stopImmediatePropagation()
   }
-  for (const type of ['pointerover', 'pointermove'])
-    addEventListener(type, look, { capture: true, signal: coming.signal })
-  for (const type of CLICKS) addEventListener(type, hear, { capture: true, signal: whole.signal })
+  for (const type of ['pointerover', 'pointermove']) addEventListener(type, look, options)
+  for (const type of CLICKS) addEventListener(type, hear, options)
   window.__zolvarEndClick = () => {
-    for (const listening of [coming, whole]) listening.abort()
+    listening.abort()
     return found?.ok === false ? found : { ok: true }
   }
   return { ok: true }

@@ -40,20 +40,9 @@ export function createNetworkJournal() {
     if (/^(document|fetch|xhr)$/i.test(type) && !/^(GET|HEAD|OPTIONS)$/.test(method)) unanswered.add(request)
   }
 
-  function add({ method, url, status, statusText = '', resourceType, durationMs, error, engine }: NetworkReport) {
-    append((id) => ({
-      id,
-      ts: Date.now(),
-      method,
-      url,
-      status,
-      statusText,
-      resourceType,
-      durationMs,
-      failed: status === undefined || status >= 400,
-      error: error?.slice(0, 200),
-      engine,
-    }))
+  function add({ statusText = '', error, ...report }: NetworkReport) {
+    const failed = report.status === undefined || report.status >= 400
+    append((id) => ({ id, ts: Date.now(), ...report, statusText, failed, error: error?.slice(0, 200) }))
   }
 
   function status(filter: NetworkFilter = {}) {

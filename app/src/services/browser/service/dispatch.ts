@@ -76,7 +76,7 @@ export type Dispatch = ReturnType<typeof createDispatch>
 
 export function createDispatch({ view, automation, sessions, journals, log }: DispatchDeps) {
   const inTurn = createKeyedQueue()
-  /** What an answer of the model was refused: it chose its later calls for the page that it had read. */
+  /** What an answer of the model was refused. All that it does after that was chosen for the page that it had read. */
   const refusals = new WeakMap<object, EngineResult>()
   const engines = { [ENGINE_BROWSERVIEW]: view, [ENGINE_PLAYWRIGHT]: automation }
 
@@ -119,10 +119,9 @@ export function createDispatch({ view, automation, sessions, journals, log }: Di
     getStopOfCall()?.throwIfAborted() // it may have waited, for its turn or for a page
     const isLost = () => sessions.getMeta(key)?.work === 'lost'
     if (ACTS.has(name) && isLost()) return LOOK_FIRST
-    const { ref, toRef }: CallArgs<'ref' | 'toRef'> = args
-    const actsByRef = (ACTS.has(name) || name === 'hover') && Boolean(ref || toRef)
-    const answer = actsByRef ? getAnswerAtWork() : undefined
-    if (answer && refusals.has(answer)) return refusals.get(answer)!
+    const answer = getAnswerAtWork()
+    const refusal = answer && refusals.get(answer)
+    if (ACTS.has(name) && refusal) return refusal
     const unanswered = ACTS.has(name) ? journals.network(key).unanswered : undefined
     unanswered?.clear()
     const result = await operations[name](args).catch((error) => {

@@ -151,7 +151,7 @@ export function createBrowserViewController({
     tabs: (args: TabsArgs) => operateTabs(args, { table, navigate: operations.navigate, close }),
     applyRoutes,
     setViewport: emulation.setViewport,
-    stageViewport: emulation.stageViewport,
+    stageViewport: emulation.setViewport, // it makes no page
     close,
   } satisfies BrowserEngine
 

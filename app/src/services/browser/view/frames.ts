@@ -45,11 +45,8 @@ async function childOrder(call: ViewCall, frameId: string): Promise<(string | un
 async function cdpFrameTree(call: ViewCall): Promise<FrameTreeEntry[]> {
   const { view } = call.page
   const trees = await Promise.all(view.sessions().map((own) => call.send('Page.getFrameTree', {}, own).catch(orNull)))
-  const frames = [
-    ...new Map(
-      trees.flatMap((tree) => (tree ? flatten(tree.frameTree) : [])).map((frame) => [frame.id, frame]),
-    ).values(),
-  ]
+  const listed = trees.flatMap((tree) => (tree ? flatten(tree.frameTree) : []))
+  const frames = [...new Map(listed.map((frame) => [frame.id, frame])).values()]
 
   async function entriesFrom(frame: FrameInfo, path: string, depth: number): Promise<FrameTreeEntry[]> {
     const children = frames.filter(({ parentId }) => parentId === frame.id)
