@@ -131,7 +131,7 @@ export function createDispatch({ view, automation, sessions, journals, log }: Di
       throw codeOf(error) === 'PAGE_TIMEOUT' ? codedError('PAGE_TIMEOUT', OUTCOME_UNKNOWN, { retryable: false }) : error
     })
     const isRedrawn = result.errorCode === REF_FAILURE.EXPIRED && !result.currentSnapshotId // the ref itself counts
-    if (answer && isRedrawn) refusals.set(answer, result)
+    if (answer && isRedrawn) refusals.set(answer, { ...result, url: undefined }) // the page may be elsewhere by then
     if (!result.ok) return result
     if (ACTS.has(name) && !isLost()) sessions.updateMeta(key, { work: 'done' })
     for (let waited = 0; unanswered?.size && waited < ANSWER_WAIT_MS; waited += 20) await sleep(20)
