@@ -480,29 +480,51 @@ test('results follow a change in a workbook of 10,200 formulas', () => {
 
 test('what only the program can calculate keeps its result until something changes that it looks at', () => {
   const { office, folder } = startOffice({
-    'a.json': '{"rows": [[1, "=7"], [2, "=A1+B1"], [3, "=B2*2"]]}',
-    'b.json': '{"A3": 5}',
-    'c.json': '{"A1": 5}',
+    'a.json': '{"rows": [[1, "=7"], [2, "=A1+B1"], [3, "=B2*A3"], [4, "=9"]]}',
+    'b.json': '{"A4": 5}',
+    'c.json': '{"A3": 5}',
+    'd.json': '{"A1": 5}',
   })
   office('a.xlsx', '--input', 'a.json')
   const parts = partsOf(join(folder, 'a.xlsx'))
   const sheet = 'xl/worksheets/sheet1.xml'
-  setPartText(parts, sheet, partText(parts, sheet).replace('<f>7<', '<f>_xlfn.FORECAST.ETS(A1,A1:A2,A1:A2)<'))
+  const text = partText(parts, sheet)
+    .replace('<f>7<', '<f>_xlfn.FORECAST.ETS(A1,A1:A2,A1:A2)<')
+    .replace('<f>9<', '<f>B4+1<') // of a circle, not even the program knows anything
+  setPartText(parts, sheet, text)
   writeFileSync(join(folder, 'a.xlsx'), packParts(parts))
   const resultsAfter = (change: string) => {
     const said = office('new.xlsx', '--input', 'a.xlsx', '--input', change, '--overwrite')
     return [
-      said.split('\n')[1],
+      said.split('\n')[1]!,
       ...office('--input', 'new.xlsx')
         .matchAll(/^\| \d \| \d \| (.*) \|/gm)
         .map(([, result]) => result),
     ]
   }
-  expect(resultsAfter('b.json')).toEqual([undefined, '7', '8', '16'])
-  expect(resultsAfter('c.json')).toEqual([
-    '3 个公式的结果空着：Excel 或 WPS 打开文件时会算出来',
-    ...Array(3).fill('（未算出）'),
-  ])
+  const left = (count: number, ...results: string[]) => [
+    `${count} 个公式的结果空着：Excel 或 WPS 打开文件时会算出来`,
+    ...results,
+    ...Array(count).fill('（未算出）'),
+  ]
+  expect(resultsAfter('b.json')).toEqual(left(1, '7', '8', '24'))
+  expect(resultsAfter('c.json')).toEqual(left(2, '7', '8'))
+  expect(resultsAfter('d.json')).toEqual(left(4))
+})
+
+test('a circle goes round until it rests where the workbook lets it', () => {
+  const { office, folder } = startOffice({ 'a.json': '{"rows": [[1, "=7", "=8"]]}', 'b.json': '{"A1": 900}' })
+  office('a.xlsx', '--input', 'a.json')
+  const parts = partsOf(join(folder, 'a.xlsx'))
+  for (const [name, text, replacement] of [
+    ['xl/worksheets/sheet1.xml', '<f>7<', '<f>A1+C1<'],
+    ['xl/worksheets/sheet1.xml', '<f>8<', '<f>ROUND(B1*0.1,0)<'],
+    ['xl/workbook.xml', '<calcPr ', '<calcPr iterate="1" '],
+  ] as const)
+    setPartText(parts, name, partText(parts, name).replace(text, replacement))
+  writeFileSync(join(folder, 'a.xlsx'), packParts(parts))
+  office('b.xlsx', '--input', 'a.xlsx', '--input', 'b.json')
+  expect(office('--input', 'b.xlsx')).toContain('| 900 | 1000 | 100 |')
 })
 
 test('a lookup in whole columns finds its price, also where they hold a total of what it finds', () => {

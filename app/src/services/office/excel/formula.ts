@@ -1,6 +1,6 @@
 // Formulas as a workbook stores them, and their results.
 import { calculateFormulas, parse, tokenize, type WorkbookLike } from '@cj-tech-master/excelts/formula'
-import { fieldsOf, messageOf } from '../../../foundation/base/unknown-value.ts'
+import { messageOf } from '../../../foundation/base/unknown-value.ts'
 import { refuse } from '../format.ts'
 import { FUNCTIONS } from './functions.ts'
 
@@ -38,31 +38,12 @@ export function storedFormula(written: string, place: string): string {
   })
 }
 
-/** The engine takes the number of the first row for all of a range. Under a name of our own, it asks us. */
-const NUMBERS_OF_RANGE = /(?<![\w.])(ROW|COLUMN)(?=\([^()]*:)/gi
-
 /** Fills in the results. False where it would take too long: the program then calculates them when it opens the file. */
 export function calculate(book: WorkbookLike): boolean {
-  const renamed: (() => void)[] = []
-  for (const sheet of book.worksheets)
-    sheet.eachRow((row) =>
-      row.eachCell((cell) => {
-        const { formula } = cell
-        if (!formula) return
-        // The engine takes the plus of =+A1 for a sum, also before a text.
-        const known = formula.replace(/^\+/, '').replace(NUMBERS_OF_RANGE, '$1NUMBERS')
-        if (known === formula) return
-        const setFormula = (formula: string) => Object.assign(cell, { value: { ...fieldsOf(cell.value), formula } })
-        setFormula(known)
-        renamed.push(() => setFormula(formula))
-      }),
-    )
   try {
     calculateFormulas(Object.assign(book, { userFunctions: FUNCTIONS }))
     return true
   } catch {
     return false
-  } finally {
-    for (const restore of renamed) restore()
   }
 }

@@ -11,6 +11,7 @@ export interface Value {
   kind: number
   value?: Plain
   code?: string
+  inputs?: string
   rows?: Value[][]
   height?: number
   width?: number

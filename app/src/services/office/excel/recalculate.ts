@@ -25,8 +25,23 @@ export function sheetParts(parts: Parts, book: string): Map<string, string> {
   )
 }
 
-/** What the engine says of a formula that it doesn't understand, with a mark of the cells that this looks at. */
-const UNKNOWN = /^#(NAME\?|REF!|CALC!|SPILL!)/
+/** The program calculates everything anew when it opens the file, and in its own order. */
+export function askForCalculation(parts: Parts, bookPart: string) {
+  const book = openPart(parts, bookPart)!
+  const children = childrenOf(book)
+  const last = children.findLast(({ localName }) => /^(sheets|externalReferences|definedNames)$/.test(localName!))!
+  const name = last.nodeName.replace(last.localName!, 'calcPr')
+  const known = childAt(book, name)
+  const calculation = known ?? book.ownerDocument!.createElementNS(book.namespaceURI, name)
+  if (!known) book.insertBefore(calculation, last.nextSibling)
+  calculation.setAttribute('fullCalcOnLoad', '1')
+  savePart(parts, bookPart, book)
+  removePart(
+    parts,
+    bookPart,
+    relationsOf(parts, bookPart).find(({ type }) => type === 'calcChain'),
+  )
+}
 
 const addressesIn = (range: string): string[] => {
   const { s: first, e: last } = utils.decode_range(range)
@@ -36,15 +51,89 @@ const addressesIn = (range: string): string[] => {
   )
 }
 
+/** Of a formula that fills several cells. */
+const ARRAY = /(<(?:\w+:)?f\b[^>]* t="(?:array|dataTable)"[^>]* ref=")([A-Z]+\d+)(:[A-Z]+\d+)?(?=")/g
+/** It tries the values that stand beside it. */
+const DATA_TABLE = /<((?:\w+:)?)f\b[^>]* t="dataTable"[^>]* ref="(\w+):(\w+)"[^>]*?(?:\/>|><\/\1f>)/g
+/** The engine opens no file that has some kinds of them, such as those by colour. */
+const FILTERS = /<((?:\w+:)?)filterColumn\b(?:[^>]*\/>|[\s\S]*?<\/\1filterColumn>)/g
+/** Nor what is drawn. And formulas see what lies below merged cells. */
+const UNREADABLE = /<(\w+:)?(legacyD|d)rawing(HF)?\b[^>]*\/>|<((?:\w+:)?(?:mergeCells|hyperlinks))\b[\s\S]*?<\/\4>/g
+const UNNEEDED = /(drawings|charts|media|comments\d*|threadedComments)\b/
+/** A heading of a table may look like one: `表1[2024]`. */
+const OTHER_FILE = /(?<![\p{L}\p{N}_.])\[\d+\][^[\]]*!/u
+/** Of a formula. What stands before `!` is a sheet, and no name. */
+const WORDS = /"[^"]*"|'[^']*'!?|[\p{L}\p{N}_.]+!?/gu
+const DEFINED_NAME = /<(?:\w+:)?definedName\b[^>]* name="([^"]+)"[^>]*>([^<]*)<\/(?:\w+:)?definedName>/g
+
+/** The engine fills the cells of an array anew, and what is marked as one but fills a single cell is none to it. */
+function withoutFilled(xml: string): string {
+  const filled = new Set([...xml.matchAll(ARRAY)].flatMap(([, , first, end = '']) => addressesIn(first + end).slice(1)))
+  const arrays = xml.replace(/ t="array"(?=[^>]* ref="[A-Z]+\d+")/g, '')
+  if (!filled.size) return arrays
+  return replaceCells(arrays, ({ address, attributes }, prefix) =>
+    filled.has(address) ? cellXml(prefix, attributes, null) : undefined,
+  )
+}
+
+/**
+ * What formulas need. Pictures and charts may be of a kind that the engine can't open, and what comes from other files is
+ * known only as the program stored it.
+ */
+function calculable(parts: Parts, sheets: Map<string, string>): Parts {
+  const needed = new Map([...parts].filter(([name]) => !UNNEEDED.test(name)))
+  // The engine knows a table by its name, and formulas by the one that is shown. Some programs write only this.
+  for (const name of needed.keys())
+    if (name.includes('/tables/')) {
+      const xml = partText(parts, name).replace(/(<(?:\w+:)?table\b[^>]*?) name="[^"]*"/, '$1')
+      setPartText(needed, name, xml.replace(' displayName=', ' name=').replace(FILTERS, ''))
+    }
+
+  const book = mainPartOf(parts)
+  const namesOfOthers = new Set<string>()
+  const ownNames = partText(parts, book).replace(DEFINED_NAME, (whole, name: string, formula: string) => {
+    if (!OTHER_FILE.test(formula)) return whole
+    namesOfOthers.add(name)
+    return ''
+  })
+  setPartText(needed, book, ownNames)
+  const isFromOthers = (formula: string) =>
+    OTHER_FILE.test(formula) ||
+    (namesOfOthers.size > 0 && formula.match(WORDS)!.some((word) => namesOfOthers.has(word)))
+
+  for (const part of sheets.values()) {
+    const written = writeOutShared(partText(parts, part)).replace(
+      DATA_TABLE,
+      (_, prefix, first, last) =>
+        `<${prefix}f t="array" ref="${first}:${last}">TABLE(${moveFormula(first, -1, -1)}:${last})</${prefix}f>`,
+    )
+    const calculated = replaceCells(withoutFilled(written), (cell, prefix) => {
+      const formula = formulaIn(cell)
+      const value = formula && isFromOthers(formula) && cell.content.replace(formula, '')
+      return value ? `<${prefix}c${cell.attributes}>${value}</${prefix}c>` : undefined
+    })
+    const readable = calculated.replace(UNREADABLE, '').replace(FILTERS, '')
+    // Excel never adds up what a filter hides, and the engine only if 109 asks for it in place of 9.
+    const isFiltered = [part, ...relationsOf(parts, part).map(({ target }) => target)].some((name) =>
+      partText(parts, name).includes('filterColumn'),
+    )
+    setPartText(needed, part, isFiltered ? readable.replace(/\bSUBTOTAL\((?=\d,)/g, 'SUBTOTAL(10') : readable)
+  }
+  return needed
+}
+
+/** What the engine says of a formula that it doesn't understand. A mark of all that this looks at follows. */
+const UNKNOWN = /^#(NAME\?|REF!|CALC!|SPILL!)/
+
 /**
  * Of each cell, by `Sheet!A1`, and by `Sheet!A1:` which cells the formula there fills, if several, such as `A1:A9`. `gaps`
  * are rows that have come in since. Null where the engine can't tell.
  */
-async function resultsOf(bytes: Uint8Array, gaps: Gap[] = []): Promise<Map<string, Cell> | null> {
+async function resultsOf(parts: Parts, sheets: Map<string, string>, gaps: Gap[] = []) {
   installFormulaEngine() // or it takes no name for a formula
   const book = new Workbook()
   try {
-    await book.xlsx.load(bytes)
+    await book.xlsx.load(packParts(calculable(parts, sheets)))
   } catch {
     return null // the program itself reads more kinds of files, and calculates when it opens one
   }
@@ -73,90 +162,9 @@ async function resultsOf(bytes: Uint8Array, gaps: Gap[] = []): Promise<Map<strin
   return results
 }
 
-/** The program calculates everything anew when it opens the file, and in its own order. */
-export function askForCalculation(parts: Parts, bookPart: string) {
-  const book = openPart(parts, bookPart)!
-  const children = childrenOf(book)
-  const last = children.findLast(({ localName }) => /^(sheets|externalReferences|definedNames)$/.test(localName!))!
-  const name = last.nodeName.replace(last.localName!, 'calcPr')
-  const known = childAt(book, name)
-  const calculation = known ?? book.ownerDocument!.createElementNS(book.namespaceURI, name)
-  if (!known) book.insertBefore(calculation, last.nextSibling)
-  calculation.setAttribute('fullCalcOnLoad', '1')
-  savePart(parts, bookPart, book)
-  removePart(
-    parts,
-    bookPart,
-    relationsOf(parts, bookPart).find(({ type }) => type === 'calcChain'),
-  )
-}
-
-/** Of a formula that fills several cells. */
-const ARRAY = /(<(?:\w+:)?f\b[^>]* t="(?:array|dataTable)"[^>]* ref=")([A-Z]+\d+)(:[A-Z]+\d+)?(?=")/g
-/** It tries the values that stand beside it. */
-const DATA_TABLE = /<((?:\w+:)?)f\b[^>]* t="dataTable"[^>]* ref="(\w+):(\w+)"[^>]*?(?:\/>|><\/\1f>)/g
-/** The engine opens no file that has some kinds of them, such as those by colour. */
-const FILTERS = /<((?:\w+:)?)filterColumn\b(?:[^>]*\/>|[\s\S]*?<\/\1filterColumn>)/g
-const UNNEEDED = /(drawings|charts|media|comments\d*|threadedComments)\b/
-/** A heading of a table may look like one: `表1[2024]`. */
-const OTHER_FILE = /(?<![\p{L}\p{N}_.])\[\d+\][^[\]]*!/u
-/** Of a formula. What stands before `!` is a sheet, and no name. */
-const WORDS = /"[^"]*"|'[^']*'!?|[\p{L}\p{N}_.]+!?/gu
-const DEFINED_NAME = /<(?:\w+:)?definedName\b[^>]* name="([^"]+)"[^>]*>([^<]*)<\/(?:\w+:)?definedName>/g
-
-/**
- * What formulas need. Pictures and charts may be of a kind that the engine can't open, and what comes from other files is
- * known only as the program stored it.
- */
-function calculable(parts: Parts, sheets: Map<string, string>): Parts {
-  const needed = new Map([...parts].filter(([name]) => !UNNEEDED.test(name)))
-  // The engine knows a table by its name, and formulas by the one that is shown. Some programs write only this.
-  for (const name of needed.keys())
-    if (name.includes('/tables/')) {
-      const xml = partText(parts, name).replace(/(<(?:\w+:)?table\b[^>]*?) name="[^"]*"/, '$1')
-      setPartText(needed, name, xml.replace(' displayName=', ' name=').replace(FILTERS, ''))
-    }
-  const book = mainPartOf(parts)
-  const names = new Set<string>()
-  const ownNames = partText(parts, book).replace(DEFINED_NAME, (whole, name: string, formula: string) => {
-    if (!OTHER_FILE.test(formula)) return whole
-    names.add(name)
-    return ''
-  })
-  setPartText(needed, book, ownNames)
-  const isFromOthers = (formula: string) =>
-    OTHER_FILE.test(formula) || (names.size > 0 && formula.match(WORDS)!.some((word) => names.has(word)))
-  for (const part of sheets.values()) {
-    const written = writeOutShared(partText(parts, part)).replace(
-      DATA_TABLE,
-      (_, prefix, first, last) =>
-        `<${prefix}f t="array" ref="${first}:${last}">TABLE(${moveFormula(first, -1, -1)}:${last})</${prefix}f>`,
-    )
-    const filled = new Set(
-      [...written.matchAll(ARRAY)].flatMap(([, , first, end = '']) => addressesIn(first + end).slice(1)),
-    )
-    const xml = replaceCells(written, (cell, prefix) => {
-      if (filled.has(cell.address)) return cellXml(prefix, cell.attributes, null)
-      const formula = formulaIn(cell)
-      const value = formula && isFromOthers(formula) && cell.content.replace(formula, '')
-      return value ? `<${prefix}c${cell.attributes}>${value}</${prefix}c>` : undefined
-    })
-      .replace(/<(\w+:)?(legacyD|d)rawing(HF)?\b[^>]*\/>/g, '')
-      .replace(/<((?:\w+:)?(?:mergeCells|hyperlinks))\b[\s\S]*?<\/\1>/g, '') // formulas see what lies below merged cells
-      .replace(ARRAY, (whole, start, first, end) => (end ? whole : `${start}${first}:${first}`)) // the engine passes over those of one cell
-    // Excel never adds up what a filter hides, and the engine only if 109 asks for it in place of 9.
-    const isFiltered = [part, ...relationsOf(parts, part).map(({ target }) => target)].some((name) =>
-      partText(parts, name).includes('filterColumn'),
-    )
-    const unfiltered = xml.replace(FILTERS, '')
-    setPartText(needed, part, isFiltered ? unfiltered.replace(/\bSUBTOTAL\((?=\d,)/g, 'SUBTOTAL(10') : unfiltered)
-  }
-  return needed
-}
-
 /** Of a file that was written by a program that calculates nothing. */
 export async function resultsIn(parts: Parts): Promise<Map<string, Cell>> {
-  const results = await resultsOf(packParts(calculable(parts, sheetParts(parts, mainPartOf(parts)))))
+  const results = await resultsOf(parts, sheetParts(parts, mainPartOf(parts)))
   return new Map([...(results ?? [])].filter(([, result]) => !UNKNOWN.test(String(result))))
 }
 
@@ -166,27 +174,31 @@ export async function resultsIn(parts: Parts): Promise<Map<string, Cell>> {
  */
 export async function updateResults(parts: Parts, sheets: Map<string, string>, original: Input, gaps: Gap[]) {
   if (![...sheets.values()].some((part) => /<(\w+:)?f[\s>]/.test(partText(parts, part)))) return 0
-  const results = (files: Parts, gaps?: Gap[]) => resultsOf(packParts(calculable(files, sheets)), gaps)
-  const after = await results(parts)
-  const before = after && (await results(openParts(original), gaps))
+  const after = await resultsOf(parts, sheets)
+  const before = after && (await resultsOf(openParts(original), sheets, gaps))
   let leftCount = 0
   for (const [sheet, part] of sheets) {
     const xml = partText(parts, part)
     const [, prefix = ''] = /<((?:\w+:)?)sheetData\b/.exec(xml) ?? []
+    const resultsAt = (place: string) => [before, after].map((results) => results?.get(`${sheet}!${place}`) ?? null)
+
+    // A list that one formula fills may have grown or shrunk.
     const filled = new Set<string>()
-    const withArrays = xml.replace(ARRAY, (whole, start: string, first: string, end = '') => {
-      const [old, range] = [before, after].map((results) => String(results?.get(`${sheet}!${first}:`) ?? first))
+    const withRanges = xml.replace(ARRAY, (whole, start: string, first: string, end = '') => {
+      const [old, range] = resultsAt(`${first}:`).map((range) => String(range ?? first))
       for (const address of [first + end, range!].flatMap(addressesIn)) filled.add(address)
       return old === range ? whole : start + range
     })
+
     const update = (address: string, attributes: string, content: string, formula?: string) => {
-      const [old, result] = [before, after].map((results) => results?.get(`${sheet}!${address}`) ?? null)
-      if (before && old === result && / t="str"|<(\w+:)?v\b[^>]*>[^<]/.test(attributes + content)) return undefined
+      const [old, result] = resultsAt(address)
+      const isSame = before && old === result && result !== '#CALC!' // of a circle nothing is known
+      if (isSame && / t="str"|<(\w+:)?v\b[^>]*>[^<]/.test(attributes + content)) return undefined
       const known = UNKNOWN.test(String(result)) ? null : result!
       if (formula && known === null) leftCount++
       return cellXml(prefix, attributes, known, formula)
     }
-    const updated = replaceCells(withArrays, (cell) => {
+    const updated = replaceCells(withRanges, (cell) => {
       const formula = formulaIn(cell)
       const isFilled = filled.delete(cell.address)
       return formula || isFilled ? update(cell.address, cell.attributes, cell.content, formula) : undefined
