@@ -49,10 +49,8 @@ async function write(target: string, inputs: Input[], options: Options): Promise
   const isSameKind = first && endingOf(first.path) === endingOf(target)
   const isChange = isSameKind && rest.every(({ path }) => endingOf(path) === '.json')
   const remarks: string[] = []
-  const bytes =
-    isChange && format.change
-      ? await format.change(first, rest, { ...options, remarks })
-      : await format.make(inputs, options)
+  const all = { ...options, remarks }
+  const bytes = await (isChange && format.change ? format.change(first, rest, all) : format.make(inputs, all))
   try {
     atomicWriteFileSync(target, bytes)
   } catch (error) {

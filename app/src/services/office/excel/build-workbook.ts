@@ -4,12 +4,12 @@ import { installChartSupport } from '@cj-tech-master/excelts/chart'
 import { SSF } from '@e965/xlsx'
 import { fieldsOf, textOf } from '../../../foundation/base/unknown-value.ts'
 import { CHART_COLORS, COLORS, FONT } from '../design.ts'
-import { refuse } from '../format.ts'
+import { type Options, refuse } from '../format.ts'
 import { isChineseText, textWidth } from '../text-width.ts'
 import { displayNumber, FORMATS, formatOf, isIdentifier, isNumberFormat } from './cell-text.ts'
 import { checkSheets } from './changes.ts'
 import { amountIn, isFormula, readEntry } from './entry.ts'
-import { calculate } from './formula.ts'
+import { calculate, LEFT_TO_PROGRAM } from './formula.ts'
 import { summedBy } from './references.ts'
 import { type Column, type Sheet, TOTALS } from './sheet-sources.ts'
 
@@ -262,7 +262,7 @@ function addCharts(sheet: Worksheet, { columns, rows, charts }: Sheet) {
   }
 }
 
-export async function buildWorkbook(sources: Sheet[]): Promise<Uint8Array> {
+export async function buildWorkbook(sources: Sheet[], { remarks }: Options): Promise<Uint8Array> {
   installChartSupport()
   const book = new Workbook()
   book.calcProperties = { fullCalcOnLoad: true }
@@ -272,7 +272,7 @@ export async function buildWorkbook(sources: Sheet[]): Promise<Uint8Array> {
     fillSheet(sheet, source)
     labelTotals(sheet, source)
   }
-  calculate(book)
+  if (!calculate(book)) remarks?.push(LEFT_TO_PROGRAM)
   for (const { source, sheet } of sheets) {
     styleCells(sheet, source)
     setUpPage(sheet, source)

@@ -17,6 +17,7 @@ import { type CellStyles, openStyles } from './cell-styles.ts'
 import { DAYS_TO_1904, isNumberFormat } from './cell-text.ts'
 import { type Change, cellsFrom, type Insertion, readChanges } from './changes.ts'
 import { amountIn, isFormula, readEntry } from './entry.ts'
+import { LEFT_TO_PROGRAM } from './formula.ts'
 import { insertRows } from './insert-rows.ts'
 import { askForCalculation, sheetParts, updateResults } from './recalculate.ts'
 import { summedBy } from './references.ts'
@@ -120,6 +121,6 @@ export async function changeWorkbook(file: Input, sources: Input[], { remarks }:
   styles.save()
   askForCalculation(parts, book)
   const leftCount = await updateResults(parts, sheets, file, insertions)
-  if (leftCount) remarks?.push(`${leftCount} 个公式的结果空着：Excel 或 WPS 打开文件时会算出来`)
+  if (leftCount) remarks?.push(`${leftCount} 个${LEFT_TO_PROGRAM}`)
   return packParts(parts)
 }

@@ -9,7 +9,7 @@ import { readSheets } from './sheet-sources.ts'
 export const excel: Format = {
   read: readWorkbook,
   answer: answerFormulas,
-  make: async (sources) => buildWorkbook((await Promise.all(sources.map(readSheets))).flat()),
+  make: async (sources, options) => buildWorkbook((await Promise.all(sources.map(readSheets))).flat(), options),
   change: changeWorkbook,
 }
 

@@ -38,6 +38,8 @@ export function storedFormula(written: string, place: string): string {
   })
 }
 
+export const LEFT_TO_PROGRAM = '公式的结果空着：Excel 或 WPS 打开文件时会算出来'
+
 /** Fills in the results. False where it would take too long: the program then calculates them when it opens the file. */
 export function calculate(book: WorkbookLike): boolean {
   try {
