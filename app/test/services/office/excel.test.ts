@@ -489,7 +489,7 @@ test('what only the program can calculate keeps its result until something chang
   const parts = partsOf(join(folder, 'a.xlsx'))
   const sheet = 'xl/worksheets/sheet1.xml'
   const text = partText(parts, sheet)
-    .replace('<f>7<', '<f>_xlfn.FORECAST.ETS(A1,A1:A2,A1:A2)<')
+    .replace('<f>7<', '<f>IFERROR(GETPIVOTDATA("数",A1),0)<')
     .replace('<f>9<', '<f>B4+1<') // of a circle, not even the program knows anything
   setPartText(parts, sheet, text)
   writeFileSync(join(folder, 'a.xlsx'), packParts(parts))

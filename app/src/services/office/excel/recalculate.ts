@@ -112,7 +112,10 @@ function calculable(parts: Parts, sheets: Map<string, string>): Parts {
       const value = formula && isFromOthers(formula) && cell.content.replace(formula, '')
       return value ? `<${prefix}c${cell.attributes}>${value}</${prefix}c>` : undefined
     })
-    const readable = calculated.replace(UNREADABLE, '').replace(FILTERS, '')
+    const readable = calculated
+      .replace(UNREADABLE, '')
+      .replace(FILTERS, '')
+      .replace(/\bIF(ERROR|NA)\((?=GETPIVOTDATA\()/g, 'GETPIVOTDATA(') // the engine lacks it, and that is no error to pass over
     // Excel never adds up what a filter hides, and the engine only if 109 asks for it in place of 9.
     const isFiltered = [part, ...relationsOf(parts, part).map(({ target }) => target)].some((name) =>
       partText(parts, name).includes('filterColumn'),
