@@ -108,11 +108,14 @@ const box = (left: number, bottom: number, state: string) =>
 
 const stream = (text: string) => `<</Length ${text.length}>> stream\n${text}\nendstream`
 
-/** The page draws a box of its own under the first two. The third page is a scan. */
-const ticked = `%PDF-1.4
-1 0 obj <</Type /Catalog /Pages 2 0 R>> endobj
-2 0 obj <</Type /Pages /Kids [3 0 R 4 0 R 5 0 R] /Count 3 /MediaBox [0 0 300 200]
-  /Resources <</Font <</F 8 0 R /Z 9 0 R /Song 10 0 R>>>>>> endobj
+/**
+ * The page draws a box of its own under the first two. The third page is a scan. In the last one, a tick was made a part of
+ * the page, behind its labels, and a layer that covers all is hidden.
+ */
+const ticked = `%PDF-1.5
+1 0 obj <</Type /Catalog /Pages 2 0 R /OCProperties <</OCGs [14 0 R] /D <</OFF [14 0 R]>>>>>> endobj
+2 0 obj <</Type /Pages /Kids [3 0 R 4 0 R 5 0 R 12 0 R] /Count 4 /MediaBox [0 0 300 200]
+  /Resources <</Font <</F 8 0 R /Z 9 0 R /Song 10 0 R>> /Properties <</Cover 14 0 R>>>>>> endobj
 3 0 obj <</Type /Page /Parent 2 0 R /Contents 6 0 R /Annots [${box(20, 118, '/AS /Yes')} ${box(100, 118, '/AS /Off')}
   ${box(46, 148, '/V /Yes')} ${box(96, 148, '/AS /Off')}]>> endobj
 4 0 obj <</Type /Page /Parent 2 0 R /Contents 7 0 R /Rotate 90 /Annots [${box(42, 20, '/AS /1')} ${box(42, 100, '/AS /Off')}]>> endobj
@@ -125,14 +128,22 @@ const ticked = `%PDF-1.4
 10 0 obj <</Type /Font /Subtype /Type0 /BaseFont /STSong-Light /Encoding /UniGB-UTF16-H /DescendantFonts [11 0 R]>> endobj
 11 0 obj <</Type /Font /Subtype /CIDFontType0 /BaseFont /STSong-Light
   /CIDSystemInfo <</Registry (Adobe) /Ordering (GB1) /Supplement 4>>>> endobj
+12 0 obj <</Type /Page /Parent 2 0 R /Contents 13 0 R /Annots [${box(216, 148, '/AS /Off')} ${box(216, 128, '/AS /Yes')}]>> endobj
+13 0 obj ${stream(`BT /F 12 Tf 20 150 Td (Leave without pay for a family event) Tj 0 -20 Td (Absence for the whole working day) Tj
+  0 -20 Td [(By) -950 (train) -950 (plane)] TJ /Z 12 Tf 16 0 Td (3) Tj ET /OC /Cover BDC 0 0 300 200 re f EMC`)} endobj
+14 0 obj <</Type /OCG /Name (Cover)>> endobj
 trailer <</Root 1 0 R>>`
 
-test('each box of a form says at its label whether it is ticked', () => {
-  const { office } = startOffice({ 'a.pdf': ticked })
-  const [, upright, turned, scan] = office('--input', 'a.pdf').split(/--- 第 \d 页\n/)
+test('each box of a form says at its label whether it is ticked, and a picture shows the page as viewers do', async () => {
+  const { folder, office } = startOffice({ 'a.pdf': ticked })
+  const [, upright, turned, , drawn] = office('--input', 'a.pdf').split(/--- 第 \d 页\n/)
   expect(upright).toMatch(/^已婚 ?☑ {2}未婚 ?☐\n☑ Train +☐ Plane\n$/)
   expect(turned).toMatch(/^☑ Train +☐ Plane\n$/)
-  expect(scan).toContain('第 3 页几乎没有文字')
+  expect(drawn).toMatch(/^Leave .+ event +☐\nAbsence .+ day +☑\nBy ?✓ ?train +plane\n/)
+  expect(drawn).toContain('第 3 页几乎没有文字')
+  office('--input', 'a.pdf', '--pages', '4', '--images', 'pages')
+  const { dominant } = await sharp(readFileSync(join(folder, 'pages/a-4.png'))).stats()
+  expect(dominant.r).toBeGreaterThan(200)
 })
 
 test('the values of a form stand beside their labels, drawn or only stored, and columns apart', () => {

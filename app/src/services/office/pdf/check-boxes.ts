@@ -3,6 +3,7 @@ import type { Glyph } from './pdfium.ts'
 import { isVisible } from './pieces.ts'
 
 const BOX_OR_TICK = /[\p{So}\p{Sk}\p{Co}×√]/u
+const TICK = /[✓-✘]/u
 /** A label stands in the line of its box, however near the next line is. */
 const ACROSS_LINES = 10
 
@@ -40,6 +41,10 @@ export function withSigns(glyphs: Glyph[], boxes: Glyph[]): Glyph[] {
   const isIn = (sign: Glyph, glyph: Glyph) => !gapTo(sign, glyph) && offsetTo(sign, glyph) < sign.size / 2
   const signed = glyphs.filter((glyph) => !BOX_OR_TICK.test(glyph.text) || !signs.some((sign) => isIn(sign, glyph)))
   if (!signed.some(isVisible)) return [] // a scan
-  for (const sign of signs) addSign(signed, sign)
-  return signed
+  // Where the fields of a form were made a part of its page, the ticks were written behind all labels.
+  const isApart = (glyph: Glyph, before: Glyph) => gapTo(glyph, before) + offsetTo(glyph, before) > glyph.size
+  const ticks = signed.filter((glyph, at) => at && TICK.test(glyph.text) && isApart(glyph, signed[at - 1]!))
+  const labels = signed.filter((glyph) => !ticks.includes(glyph))
+  for (const sign of [...signs, ...ticks]) addSign(labels, sign)
+  return labels
 }

@@ -8,8 +8,8 @@ import { type Piece, piecesOf, type Row, rowsOf } from './pieces.ts'
 const SHORTEST_LINE = 15
 /** In usual steps from line to line. */
 const PARAGRAPH_STEP = 1.2
-/** They lead to the number of a page, as in a table of contents. */
-const DOTS = /([.·…] ?){4}/
+/** Dots lead to the number of a page, as in a table of contents, and a box to the next label. */
+const NOT_RUNNING = /([.·…] ?){4}|[☐☑]$/
 
 export interface Line {
   text: string
@@ -43,7 +43,7 @@ function readText(pieces: Piece[], letter: number): Line[] {
     const step = stepTo(rows[at + 1], row) / usualStep
     // The page's foot stands apart, and a sentence may go on behind it.
     const endsParagraph = rows[at + 2] && step > PARAGRAPH_STEP && step < WIDEST_STEP
-    const isLong = right - left > SHORTEST_LINE * size && !DOTS.test(text)
+    const isLong = right - left > SHORTEST_LINE * size && !NOT_RUNNING.test(text)
     const mayGoOn = isLong && !isTable && !endsParagraph && allRows.length > 1
     const room = mayGoOn ? end - right : Infinity
     return { text: asItLooks(row, edge, letter), room, firstWord: isTable ? 0 : firstWord }

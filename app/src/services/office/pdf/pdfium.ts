@@ -32,7 +32,8 @@ const MAX_PICTURE_EDGE = 8000
 /** In degrees: the lines of a scanned page are never quite level. */
 const ASKEW = 5
 const WHITE = 0xffffffff
-const RGBA = { format: 4, flags: 0x10 }
+/** Notes are drawn, too. */
+const RGBA = { format: 4, flags: 0x11 }
 
 /** Each takes a square, also the punctuation. */
 export const CHINESE = /[\u2e80-\ua4cf\uf900-\uff60\u{20000}-\u{3ffff}]/u
@@ -51,7 +52,6 @@ export async function openPdf({ path, bytes }: Input) {
   const pageCount = opened && library.FPDF_GetPageCount(opened)
   if (!pageCount) refuse(`文件已损坏，或不是 PDF：${path}。请用户重新获取它`)
   const document = drawFormValues(library, opened)
-  let shown = document
 
   /** Room for a rectangle, two numbers or a matrix. */
   const box = wasmExports.malloc(24)
@@ -133,9 +133,9 @@ export async function openPdf({ path, bytes }: Input) {
         isPicture(library.FPDFFormObj_GetObject(object, at)),
       ))
 
-  /** `number` counts from 1. The values of form fields are drawn into the page first, so they are read like its other text. */
-  function withPage<Result>(number: number, use: (page: number) => Result): Result {
-    const page = library.FPDF_LoadPage(shown, number - 1)
+  /** `number` counts from 1. */
+  function withPage<Result>(number: number, use: (page: number) => Result, from = document): Result {
+    const page = library.FPDF_LoadPage(from, number - 1)
     if (!page) refuse(`第 ${number} 页已损坏，打不开：${path}。用 --pages 避开它`)
     try {
       return use(page)
@@ -144,22 +144,24 @@ export async function openPdf({ path, bytes }: Input) {
     }
   }
 
-  /** Draws notes and fields into their page. They take the place of fonts that pages share: in a copy, each has its own. */
-  function flatten(number: number) {
-    const isMore = (annotation: number) => library.FPDFAnnot_GetSubtype(annotation) !== LINK
-    if (!withPage(number, (page) => annotationsOn(page).some(isMore))) return
-    const copy = shown === document && library.FPDF_CreateNewDocument()
-    if (copy && library.FPDF_ImportPages(copy, document, '', 0)) shown = copy
-    withPage(number, (page) => library.FPDFPage_Flatten(page, 0))
+  /** Notes and fields are drawn into a copy of their page, which has fonts of its own, and read like its other text. */
+  function drawnGlyphsOn(number: number): Glyph[] {
+    const copy = library.FPDF_CreateNewDocument()
+    library.FPDF_ImportPages(copy, document, `${number}`, 0)
+    withPage(1, (page) => library.FPDFPage_Flatten(page, 0), copy)
+    const glyphs = withPage(1, glyphsOn, copy)
+    library.FPDF_CloseDocument(copy)
+    return glyphs
   }
 
   return {
     document,
     pageCount,
     readPage(number: number): Page {
-      const found = withPage(number, (page) => ({ notes: notesOn(page), boxes: boxesOn(page) }))
-      flatten(number)
-      return { ...found, glyphs: withPage(number, glyphsOn) }
+      const isDrawn = (annotation: number) => library.FPDFAnnot_GetSubtype(annotation) !== LINK
+      const isDrawnOn = withPage(number, (page) => annotationsOn(page).some(isDrawn))
+      const glyphs = isDrawnOn ? drawnGlyphsOn(number) : withPage(number, glyphsOn)
+      return { glyphs, notes: withPage(number, notesOn), boxes: withPage(number, boxesOn) }
     },
     /** Whether pictures cover half of it, as in a scan, which may come in strips. */
     isPictured: (number: number) =>
@@ -184,6 +186,9 @@ export async function openPdf({ path, bytes }: Input) {
         const bitmap = library.FPDFBitmap_CreateEx(width, height, RGBA.format, place, width * 4)
         library.FPDFBitmap_FillRect(bitmap, 0, 0, width, height, WHITE)
         library.FPDF_RenderPageBitmap(bitmap, page, 0, 0, width, height, 0, RGBA.flags)
+        const form = library.PDFiumExt_InitFormFillEnvironment(document, library.PDFiumExt_OpenFormFillInfo())
+        library.FPDF_FFLDraw(form, bitmap, page, 0, 0, width, height, 0, RGBA.flags)
+        library.PDFiumExt_ExitFormFillEnvironment(form)
         const pixels = memoryOf(library).slice(place, place + size)
         library.FPDFBitmap_Destroy(bitmap)
         wasmExports.free(place)
