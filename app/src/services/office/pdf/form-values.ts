@@ -80,25 +80,12 @@ export function drawFormValues(library: Library, document: number): number {
  * something else there, and few viewers show such fields.
  */
 export function printGroupedFields(library: Library, document: number) {
-  const { wasmExports, getValue } = library.pdfium
-  const edges = wasmExports.malloc(16)
   for (let number = 0; number < library.FPDF_GetPageCount(document); number++) {
     const page = library.FPDF_LoadPage(document, number)
-    for (let at = 0; at < library.FPDFPage_GetAnnotCount(page); at++) {
+    for (let at = library.FPDFPage_GetAnnotCount(page) - 1; at >= 0; at--) {
       const field = library.FPDFPage_GetAnnot(page, at)
       const isGrouped = library.FPDFAnnot_GetSubtype(field) === FIELD && library.FPDFAnnot_HasKey(field, 'Parent')
-      if (!isGrouped || library.FPDFAnnot_GetFlags(field) & HIDDEN) continue
-      const picture = library.EPDFAnnot_ExportAppearanceAsDocument(field)
-      if (!picture) continue
-      const shown = library.FPDF_LoadPage(picture, 0)
-      const printed = library.FPDF_NewFormObjectFromXObject(library.FPDF_NewXObjectFromPage(document, picture, 0))
-      library.FPDFAnnot_GetRect(field, edges)
-      const [x, y, otherX, otherY] = [0, 4, 8, 12].map((edge) => getValue(edges + edge, 'float')) // of any two corners
-      const wider = Math.abs(otherX - x) / library.FPDF_GetPageWidthF(shown)
-      const higher = Math.abs(otherY - y) / library.FPDF_GetPageHeightF(shown)
-      library.FPDFPageObj_Transform(printed, wider, 0, 0, higher, Math.min(x, otherX), Math.min(y, otherY))
-      library.FPDFPage_InsertObject(page, printed)
-      library.FPDFPage_RemoveAnnot(page, at--)
+      if (isGrouped && !(library.FPDFAnnot_GetFlags(field) & HIDDEN)) library.EPDFAnnot_Flatten(page, field)
     }
     library.FPDFPage_GenerateContent(page)
     library.FPDF_ClosePage(page)

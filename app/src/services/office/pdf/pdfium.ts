@@ -32,8 +32,8 @@ const MAX_PICTURE_EDGE = 8000
 /** In degrees: the lines of a scanned page are never quite level. */
 const ASKEW = 5
 const WHITE = 0xffffffff
-/** Notes are drawn, too. */
-const RGBA = { format: 4, flags: 0x11 }
+/** With notes, and red before green and blue. */
+const AS_SHOWN = 0x11
 
 /** Each takes a square, also the punctuation. */
 export const CHINESE = /[\u2e80-\ua4cf\uf900-\uff60\u{20000}-\u{3ffff}]/u
@@ -52,6 +52,7 @@ export async function openPdf({ path, bytes }: Input) {
   const pageCount = opened && library.FPDF_GetPageCount(opened)
   if (!pageCount) refuse(`文件已损坏，或不是 PDF：${path}。请用户重新获取它`)
   const document = drawFormValues(library, opened)
+  let fields = 0
 
   /** Room for a rectangle, two numbers or a matrix. */
   const box = wasmExports.malloc(24)
@@ -157,12 +158,11 @@ export async function openPdf({ path, bytes }: Input) {
   return {
     document,
     pageCount,
-    readPage(number: number): Page {
-      const isDrawn = (annotation: number) => library.FPDFAnnot_GetSubtype(annotation) !== LINK
-      const isDrawnOn = withPage(number, (page) => annotationsOn(page).some(isDrawn))
-      const glyphs = isDrawnOn ? drawnGlyphsOn(number) : withPage(number, glyphsOn)
-      return { glyphs, notes: withPage(number, notesOn), boxes: withPage(number, boxesOn) }
-    },
+    readPage: (number: number) =>
+      withPage(number, (page): Page => {
+        const isMore = annotationsOn(page).some((annotation) => library.FPDFAnnot_GetSubtype(annotation) !== LINK)
+        return { glyphs: isMore ? drawnGlyphsOn(number) : glyphsOn(page), notes: notesOn(page), boxes: boxesOn(page) }
+      }),
     /** Whether pictures cover half of it, as in a scan, which may come in strips. */
     isPictured: (number: number) =>
       withPage(number, (page) => {
@@ -181,17 +181,15 @@ export async function openPdf({ path, bytes }: Input) {
         const edges = [library.FPDF_GetPageWidthF(page), library.FPDF_GetPageHeightF(page)] as const
         const scale = Math.min(PICTURE_SCALE, MAX_PICTURE_EDGE / Math.max(...edges))
         const [width, height] = edges.map((edge) => Math.max(1, Math.round(edge * scale))) as [number, number]
-        const size = width * height * 4
-        const place = wasmExports.malloc(size)
-        const bitmap = library.FPDFBitmap_CreateEx(width, height, RGBA.format, place, width * 4)
+        const bitmap = library.FPDFBitmap_Create(width, height, 0)
         library.FPDFBitmap_FillRect(bitmap, 0, 0, width, height, WHITE)
-        library.FPDF_RenderPageBitmap(bitmap, page, 0, 0, width, height, 0, RGBA.flags)
-        const form = library.PDFiumExt_InitFormFillEnvironment(document, library.PDFiumExt_OpenFormFillInfo())
-        library.FPDF_FFLDraw(form, bitmap, page, 0, 0, width, height, 0, RGBA.flags)
-        library.PDFiumExt_ExitFormFillEnvironment(form)
-        const pixels = memoryOf(library).slice(place, place + size)
+        library.FPDF_RenderPageBitmap(bitmap, page, 0, 0, width, height, 0, AS_SHOWN)
+        // The fields of a form of 500 pages take half a second to be found: once, not for each page.
+        fields ||= library.PDFiumExt_InitFormFillEnvironment(document, library.PDFiumExt_OpenFormFillInfo())
+        library.FPDF_FFLDraw(fields, bitmap, page, 0, 0, width, height, 0, AS_SHOWN)
+        const start = library.FPDFBitmap_GetBuffer(bitmap)
+        const pixels = memoryOf(library).slice(start, start + width * height * 4)
         library.FPDFBitmap_Destroy(bitmap)
-        wasmExports.free(place)
         return { pixels, width, height }
       }),
   }
