@@ -24,7 +24,7 @@ title: 各区收入
 `
 /** Saved from a site that sends browsers without scripts elsewhere. */
 const spacedOut = `<meta charset="utf-8"><meta http-equiv="refresh" content="0; url=/no-scripts">
-<p style="letter-spacing: 3px">张𬀩 合计 580 元</p><p>in two words</p>`
+<p style="letter-spacing: 3px">张伟 合计 580 元</p><p>in two words</p>`
 
 test('Markdown, HTML and pictures become one PDF, whose pages can be taken out and read', async () => {
   const photo = await sharp({ create: { width: 600, height: 400, channels: 3, background: 'red' } })
@@ -51,7 +51,7 @@ test('Markdown, HTML and pictures become one PDF, whose pages can be taken out a
   const text = office('--input', '全部.pdf')
   expect(text).toMatch(/第 1 页\n +年度报告\n一、收入\n +区域 +收入\n +华东 +1,200\n/)
   expect(text).toContain('各区收入')
-  expect(text).toContain('第 2 页\n张𬀩 合计 580 元\nin two words\n')
+  expect(text).toContain('第 2 页\n张伟 合计 580 元\nin two words\n')
   expect(text).toContain('第 3、4、5、6、7 页几乎没有文字')
 
   expect(readFileSync(join(folder, '全部.pdf'), 'latin1').match(/DCTDecode/g)).toHaveLength(6) // one for each source, however named
@@ -81,19 +81,20 @@ test('enlarged text, a page on its side and a stamp across it are read word by w
   ])
 })
 
+const stream = (text: string) => `<</Length ${text.length}>> stream\n${text}\nendstream`
+
 /**
  * As some programs write it: the font's size is below 0, and the matrix turns the letters up again. The first value comes
- * last, the second has no picture, and that of the third shows no Chinese.
+ * last, the second has no picture, and that of the third shows no Chinese. One letter stands for a rare character.
  */
 const form = `%PDF-1.4
 1 0 obj <</Type /Catalog /Pages 2 0 R /AcroForm <</Fields [6 0 R 9 0 R 10 0 R]>>>> endobj
-2 0 obj <</Type /Pages /Kids [3 0 R] /Count 1 /MediaBox [0 0 500 200] /Resources <</Font <</F 4 0 R>>>>>> endobj
+2 0 obj <</Type /Pages /Kids [3 0 R] /Count 1 /MediaBox [0 0 500 200] /Resources <</Font <</F 4 0 R /Rare 11 0 R>>>>>> endobj
 3 0 obj <</Type /Page /Parent 2 0 R /Contents 5 0 R /Annots [6 0 R 8 0 R 10 0 R]>> endobj
 4 0 obj <</Type /Font /Subtype /Type1 /BaseFont /Helvetica>> endobj
-5 0 obj <</Length 194>> stream
-BT /F -12 Tf -1 0 0 -1 20 150 Tm (Whoever travels for the company fills in this form) Tj 0 20 Td (Amount) Tj
-0 20 Td (Hand it in before the month has ended, or wait for the next one to end) Tj ET
-endstream endobj
+5 0 obj ${stream(`BT /F -12 Tf -1 0 0 -1 20 150 Tm (Whoever travels for the company fills in this form) Tj
+  0 20 Td (Amount) Tj 0 20 Td (Hand it in before the month has ended, or wait for the next one to end) Tj
+  0 20 Td /Rare -12 Tf (X) Tj ET`)} endobj
 6 0 obj <</Type /Annot /Subtype /Widget /FT /Tx /T (a) /V (880) /F 4 /Rect [100 130 200 150] /AP <</N 7 0 R>>>> endobj
 7 0 obj <</Type /XObject /Subtype /Form /BBox [0 0 100 20] /Resources <</Font <</F 4 0 R>>>> /Length 33>> stream
 BT /F 12 Tf 0 1 Td (880.00) Tj ET
@@ -101,12 +102,12 @@ endstream endobj
 8 0 obj <</Type /Annot /Subtype /Widget /Parent 9 0 R /F 4 /Rect [250 130 350 150]>> endobj
 9 0 obj <</FT /Tx /T (b) /V <FEFF5F204E09> /Kids [8 0 R]>> endobj
 10 0 obj <</Type /Annot /Subtype /Widget /FT /Tx /T (c) /V <FEFF674E> /F 4 /Rect [380 130 480 150] /AP <</N 7 0 R>>>> endobj
+11 0 obj <</Type /Font /Subtype /Type1 /BaseFont /Helvetica /ToUnicode 12 0 R>> endobj
+12 0 obj ${stream('1 beginbfchar <58> <D870DC29> endbfchar')} endobj
 trailer <</Root 1 0 R>>`
 
 const box = (left: number, bottom: number, state: string) =>
   `<</Subtype /Widget /FT /Btn /F 4 ${state} /Rect [${left} ${bottom} ${left + 10} ${bottom + 10}]>>`
-
-const stream = (text: string) => `<</Length ${text.length}>> stream\n${text}\nendstream`
 
 /**
  * The page draws a box of its own under the first two. The third page is a scan. In the last one, a tick was made a part of
@@ -173,7 +174,7 @@ test('the values of a form stand beside their labels, drawn or only stored, and 
     office('all.pdf', ...['form.pdf', 'slip.html', 'cv.html', 'news.html'].flatMap((name) => ['--input', name])),
   ).toContain('已写入')
   const [, filledIn, slipRead, cv, ...news] = office('--input', 'all.pdf').split(/--- 第 \d+ 页\n/)
-  expect(filledIn).toMatch(/this form\nAmount +880\.00 +张三 +李\nHand it in/)
+  expect(filledIn).toMatch(/this form\nAmount +880\.00 +张三 +李\nHand it in.+𬀩\n$/)
   expect(readFileSync(join(folder, 'all.pdf'), 'latin1').match(/\/Widget/g)).toHaveLength(2) // without the one whose group stayed behind
   expect(slipRead).toMatch(/员 +姓名 +张三 +甲组\n +基本工资 +12,000.00\n +实发工资 +9,880.50/)
   expect(cv).toContain('Phone 123\nPython\nSQL\nRunning\nChess\nPoems')

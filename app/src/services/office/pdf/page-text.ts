@@ -72,8 +72,8 @@ function asItLooks(row: Row, edge: number, letter: number): string {
 const BEGINNING =
   /^(第[\d一二三四五六七八九十百零]+[条章节款]|[（(]?[\d一二三四五六七八九十]{1,3}[)）.．、]|[•·●▪-]\s|[☐☑])/
 const WIDEST_INDENT = 8
-/** Across the end of a line: no blank stands beside a Chinese character, behind a hyphen or within an address. */
-const ONE_WORD = new RegExp(`${CHINESE.source}\n|\n${CHINESE.source}|\\S[-‐/@]\n`, 'u')
+/** Across the end of a line: no blank stands beside a Chinese character, within Thai, behind a hyphen or in an address. */
+const ONE_WORD = new RegExp(`${CHINESE.source}\n|\n${CHINESE.source}|[ก-๛]\n[ก-๛]|\\S[-‐/@]\n|:\n//`, 'u')
 
 /** The page's width breaks sentences, and two versions of a text break at other words. */
 export function textOfLines(lines: Line[]): string {
