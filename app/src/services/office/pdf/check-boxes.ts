@@ -3,7 +3,7 @@ import type { Glyph } from './pdfium.ts'
 import { isVisible } from './pieces.ts'
 
 const BOX_OR_TICK = /[\p{So}\p{Sk}\p{Co}×√]/u
-const TICK = /[✓-✘]/u
+const TICK = /[✓-✘●■]/u
 /** A label stands in the line of its box, however near the next line is. */
 const ACROSS_LINES = 10
 

@@ -5,9 +5,6 @@ import { init, type WrappedPdfiumModule } from '@embedpdf/pdfium'
 
 export type Library = WrappedPdfiumModule
 
-/** What pages and pictures consist of. */
-export const [IMAGE, GROUP] = [3, 5]
-
 /** The build puts it beside the command. */
 const PROGRAM = join(import.meta.dirname, 'pdfium.wasm')
 

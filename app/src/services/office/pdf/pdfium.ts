@@ -1,7 +1,7 @@
 // Opens, draws and joins PDF files.
 import { type Input, refuse, refuseLocked } from '../format.ts'
 import { drawFormValues, HIDDEN, printGroupedFields } from './form-values.ts'
-import { GROUP, IMAGE, loadLibrary, memoryOf, openDocument, readText } from './library.ts'
+import { loadLibrary, memoryOf, openDocument, readText } from './library.ts'
 
 export interface Glyph {
   text: string
@@ -23,6 +23,8 @@ export interface Page {
 
 const LOCKED = 4
 const LINK = 2
+/** What pages and pictures consist of. */
+const [IMAGE, GROUP] = [3, 5]
 /** Links, the windows of notes, and form fields, whose values are drawn on the page. */
 const NO_NOTES = [LINK, 16, 20]
 /** 150 dots an inch: small print stays legible. */
@@ -41,8 +43,6 @@ export const CHINESE = /[\u2e80-\ua4cf\uf900-\uff60\u{20000}-\u{3ffff}]/u
 /** The library hands out rare characters, such as 𬀩, in two halves. */
 const [FIRST_HALF, SECOND_HALF] = [0xd800 >> 10, 0xdc00 >> 10]
 
-type FourNumbers = [number, number, number, number]
-
 export async function openPdf({ path, bytes }: Input) {
   const library = await loadLibrary()
   const { wasmExports, getValue } = library.pdfium
@@ -56,7 +56,8 @@ export async function openPdf({ path, bytes }: Input) {
 
   /** Room for a rectangle, two numbers or a matrix. */
   const box = wasmExports.malloc(24)
-  const numberAt = (place: number, type: 'float' | 'double') => getValue(box + place, type)
+  const fourNumbers = (unit = 1) =>
+    [0, 4, 8, 12].map((place) => getValue(box + place, 'float') * unit) as [number, number, number, number]
 
   const textOf = (annotation: number, key: string) =>
     readText(library, (...room) => library.FPDFAnnot_GetStringValue(annotation, key, ...room))
@@ -76,7 +77,7 @@ export async function openPdf({ path, bytes }: Input) {
       const state = textOf(field, 'AS') || (textOf(field, 'FT') === 'Btn' && textOf(field, 'V'))
       if (!state || library.FPDFAnnot_GetFlags(field) & HIDDEN) return []
       library.FPDFAnnot_GetRect(field, box)
-      const [left, top, right, bottom] = [0, 4, 8, 12].map((place) => numberAt(place, 'float')) as FourNumbers
+      const [left, top, right, bottom] = fourNumbers()
       return [{ text: state === 'Off' ? '☐' : '☑', angle: 0, left, right, baseline: bottom, size: top - bottom }]
     })
 
@@ -84,7 +85,7 @@ export async function openPdf({ path, bytes }: Input) {
   function shapeOf(text: number, at: number) {
     library.FPDFText_GetMatrix(text, at, box)
     const fontSize = library.FPDFText_GetFontSize(text, at) // below 0 where the matrix turns the text upside down
-    const [along, up, aside, above] = [0, 4, 8, 12].map((place) => numberAt(place, 'float') * fontSize) as FourNumbers
+    const [along, up, aside, above] = fourNumbers(fontSize)
     const angle = (Math.atan2(up, along) * 180) / Math.PI
     const rightAngle = Math.round(angle / 90) * 90
     return {
@@ -98,9 +99,9 @@ export async function openPdf({ path, bytes }: Input) {
   function placeOf(text: number, at: number, angle: number, leastWidth: number) {
     const [cos, sin] = [Math.cos((angle * Math.PI) / 180), Math.sin((angle * Math.PI) / 180)]
     library.FPDFText_GetCharOrigin(text, at, box, box + 8)
-    const [x, y] = [numberAt(0, 'double'), numberAt(8, 'double')]
+    const [x, y] = [getValue(box, 'double'), getValue(box + 8, 'double')]
     library.FPDFText_GetLooseCharBox(text, at, box)
-    const [left, top, right, bottom] = [0, 4, 8, 12].map((place) => numberAt(place, 'float')) as FourNumbers
+    const [left, top, right, bottom] = fourNumbers()
     const middle = ((left + right) * cos + (top + bottom) * sin) / 2
     // The box lies level on the page as it is: around a letter that leans it is too wide.
     const width = angle % 90 ? 2 * (middle - x * cos - y * sin) : Math.abs((right - left) * cos + (top - bottom) * sin)
@@ -170,7 +171,7 @@ export async function openPdf({ path, bytes }: Input) {
           const object = library.FPDFPage_GetObject(page, at)
           if (!isPicture(object)) return 0
           library.FPDFPageObj_GetBounds(object, box, box + 4, box + 8, box + 12)
-          const [left, bottom, right, top] = [0, 4, 8, 12].map((place) => numberAt(place, 'float')) as FourNumbers
+          const [left, bottom, right, top] = fourNumbers()
           return (right - left) * (top - bottom)
         }).reduce((sum, area) => sum + area, 0)
         return covered > (library.FPDF_GetPageWidthF(page) * library.FPDF_GetPageHeightF(page)) / 2
