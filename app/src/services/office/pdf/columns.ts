@@ -3,7 +3,7 @@ import { isAboveOrBelow, isNear, type Piece, type Row, rowsOf, SAME_HEIGHT } fro
 
 /** In heights of a letter. What is narrower is a heading, say, or a label in a picture. */
 const NARROWEST_COLUMN = 7
-export const WIDEST_STEP = 3
+const WIDEST_STEP = 3
 /** A side with fewer sentences that go on in its next line is a list. */
 const FEWEST_BREAKS = 4
 const MOST = 0.6

@@ -1,6 +1,6 @@
 // Puts the text of a page together as a reader sees it: the lines of texts and tables, and whole sentences.
 import { withSigns } from './check-boxes.ts'
-import { columnsIn, PAGE_NUMBER, WIDEST_STEP } from './columns.ts'
+import { columnsIn, PAGE_NUMBER } from './columns.ts'
 import { CHINESE, type Page } from './pdfium.ts'
 import { type Piece, piecesOf, type Row, rowsOf } from './pieces.ts'
 
@@ -20,14 +20,11 @@ export interface Line {
 
 const median = (numbers: number[]) => numbers.toSorted((a, b) => a - b)[numbers.length >> 1] ?? 0
 
-/** What runs another way, such as a stamp across the page, is read by itself: no sentence goes on in it. */
+/** What runs another way, such as a stamp across the page, is read by itself. */
 export const linesOf = ({ glyphs, boxes }: Page): Line[] =>
-  [...Map.groupBy(withSigns(glyphs, boxes), ({ angle }) => angle).values()].flatMap((along, at, { length }) => {
+  [...Map.groupBy(withSigns(glyphs, boxes), ({ angle }) => angle).values()].flatMap((along) => {
     const pieces = piecesOf(along)
-    const lines = readText(pieces, median(pieces.map(({ size }) => size)) / 2)
-    const last = lines.at(-1)
-    if (last && at < length - 1) last.room = Infinity
-    return lines
+    return readText(pieces, median(pieces.map(({ size }) => size)) / 2)
   })
 
 /** A page, or one of its columns. `letter` is the usual width of one. */
@@ -39,14 +36,14 @@ function readText(pieces: Piece[], letter: number): Line[] {
   const usualStep = median(allRows.slice(1).map((row, at) => stepTo(row, allRows[at])))
 
   function readRow(row: Row, at: number, rows: Row[]): Line {
-    const [{ left, right, size, firstWord, text }, isTable] = [row[0]!, row.length > 1]
+    const { left, right, size, firstWord, text } = row[0]!
+    const isText = row.length === 1 && allRows.length > 1 // else it is a row of cells, or a stamp, say
     const step = stepTo(rows[at + 1], row) / usualStep
     // The page's foot stands apart, and a sentence may go on behind it.
-    const endsParagraph = rows[at + 2] && step > PARAGRAPH_STEP && step < WIDEST_STEP
+    const endsParagraph = rows[at + 2] && step > PARAGRAPH_STEP
     const isLong = right - left > SHORTEST_LINE * size && !NOT_RUNNING.test(text)
-    const mayGoOn = isLong && !isTable && !endsParagraph && allRows.length > 1
-    const room = mayGoOn ? end - right : Infinity
-    return { text: asItLooks(row, edge, letter), room, firstWord: isTable ? 0 : firstWord }
+    const room = isText && isLong && !endsParagraph ? end - right : Infinity
+    return { text: asItLooks(row, edge, letter), room, firstWord: isText ? firstWord : 0 }
   }
 
   function readRows(rows: Row[]): Line[] {

@@ -23,8 +23,7 @@ export interface Page {
 
 const LOCKED = 4
 const LINK = 2
-/** What pages and pictures consist of. */
-const [IMAGE, GROUP] = [3, 5]
+const IMAGE = 3
 /** Links, the windows of notes, and form fields, whose values are drawn on the page. */
 const NO_NOTES = [LINK, 16, 20]
 /** 150 dots an inch: small print stays legible. */
@@ -52,7 +51,7 @@ export async function openPdf({ path, bytes }: Input) {
   const pageCount = opened && library.FPDF_GetPageCount(opened)
   if (!pageCount) refuse(`文件已损坏，或不是 PDF：${path}。请用户重新获取它`)
   const document = drawFormValues(library, opened)
-  let fields = 0
+  let form = 0
 
   /** Room for a rectangle, two numbers or a matrix. */
   const box = wasmExports.malloc(24)
@@ -128,12 +127,12 @@ export async function openPdf({ path, bytes }: Input) {
     return glyphs
   }
 
+  /** Or a group that holds one. */
   const isPicture = (object: number): boolean =>
     library.FPDFPageObj_GetType(object) === IMAGE ||
-    (library.FPDFPageObj_GetType(object) === GROUP &&
-      Array.from({ length: library.FPDFFormObj_CountObjects(object) }, (_, at) => at).some((at) =>
-        isPicture(library.FPDFFormObj_GetObject(object, at)),
-      ))
+    Array.from({ length: library.FPDFFormObj_CountObjects(object) }, (_, at) => at).some((at) =>
+      isPicture(library.FPDFFormObj_GetObject(object, at)),
+    )
 
   /** `number` counts from 1. */
   function withPage<Result>(number: number, use: (page: number) => Result, from = document): Result {
@@ -186,8 +185,8 @@ export async function openPdf({ path, bytes }: Input) {
         library.FPDFBitmap_FillRect(bitmap, 0, 0, width, height, WHITE)
         library.FPDF_RenderPageBitmap(bitmap, page, 0, 0, width, height, 0, AS_SHOWN)
         // The fields of a form of 500 pages take half a second to be found: once, not for each page.
-        fields ||= library.PDFiumExt_InitFormFillEnvironment(document, library.PDFiumExt_OpenFormFillInfo())
-        library.FPDF_FFLDraw(fields, bitmap, page, 0, 0, width, height, 0, AS_SHOWN)
+        form ||= library.PDFiumExt_InitFormFillEnvironment(document, library.PDFiumExt_OpenFormFillInfo())
+        library.FPDF_FFLDraw(form, bitmap, page, 0, 0, width, height, 0, AS_SHOWN)
         const start = library.FPDFBitmap_GetBuffer(bitmap)
         const pixels = memoryOf(library).slice(start, start + width * height * 4)
         library.FPDFBitmap_Destroy(bitmap)
