@@ -39,12 +39,12 @@ export function withSigns(glyphs: Glyph[], boxes: Glyph[]): Glyph[] {
   const [angle] = [...byAngle].toSorted(([, some], [, others]) => others.length - some.length)[0] ?? [0]
   const signs = boxes.map((box) => turn(box, angle))
   const isIn = (sign: Glyph, glyph: Glyph) => !gapTo(sign, glyph) && offsetTo(sign, glyph) < sign.size / 2
-  const signed = glyphs.filter((glyph) => !BOX_OR_TICK.test(glyph.text) || !signs.some((sign) => isIn(sign, glyph)))
-  if (!signed.some(isVisible)) return [] // a scan
+  const written = glyphs.filter((glyph) => !BOX_OR_TICK.test(glyph.text) || !signs.some((sign) => isIn(sign, glyph)))
+  if (!written.some(isVisible)) return [] // a scan
   // Where the fields of a form were made a part of its page, the ticks were written behind all labels.
   const isApart = (glyph: Glyph, before: Glyph) => gapTo(glyph, before) + offsetTo(glyph, before) > glyph.size
-  const ticks = signed.filter((glyph, at) => at && TICK.test(glyph.text) && isApart(glyph, signed[at - 1]!))
-  const labels = signed.filter((glyph) => !ticks.includes(glyph))
+  const ticks = written.filter((glyph, at) => at && TICK.test(glyph.text) && isApart(glyph, written[at - 1]!))
+  const labels = written.filter((glyph) => !ticks.includes(glyph))
   for (const sign of [...signs, ...ticks]) addSign(labels, sign)
   return labels
 }

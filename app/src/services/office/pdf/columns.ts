@@ -38,8 +38,8 @@ function gapsAt(place: number, rows: Row[]) {
     const from = rows.findIndex((row, at) => at >= start && !isOfTable(row))
     const to = rows.findLastIndex((row, at) => at < end && !isOfTable(row)) + 1
     const beside = rows.slice(from, to)
-    const length = count(beside, (row) => row.some(isLeft)) * count(beside, (row) => !row.every(isLeft))
-    return { place, from, to, length }
+    const weight = count(beside, (row) => row.some(isLeft)) * count(beside, (row) => !row.every(isLeft))
+    return { place, from, to, weight }
   })
 }
 
@@ -75,14 +75,14 @@ function textsBeside(place: number, pieces: Piece[]): Piece[][] | undefined {
   if (isWhole(left) && isWhole(right) && (isTorn(leftBreaks, right) || isTorn(rightBreaks, left))) return texts
 }
 
-/** With the rows above and below them. The longest gap beside text parts them, by the rows on both sides. */
+/** With the rows above and below them. Of the gaps between texts, that with most rows on both sides parts them. */
 export function columnsIn(rows: Row[]) {
   const lines = linesOfText(asWritten(rows.flat()))
   const edges = new Set(lines.flatMap(([line, next]) => [Math.ceil(line.right), Math.floor(next.left)]))
   const isNumbered = rows.at(-1)?.every(({ text }) => PAGE_NUMBER.test(text)) // the number stands beside neither side
   const gaps = [...edges].flatMap((place) => gapsAt(place, isNumbered ? rows.slice(0, -1) : rows))
-  const longGaps = gaps.filter(({ length }) => length > FEWEST_BREAKS ** 2)
-  for (const { place, from, to } of longGaps.toSorted((a, b) => b.length - a.length)) {
+  const longGaps = gaps.filter(({ weight }) => weight > FEWEST_BREAKS ** 2)
+  for (const { place, from, to } of longGaps.toSorted((a, b) => b.weight - a.weight)) {
     const texts = textsBeside(place, rows.slice(from, to).flat())
     if (texts) return { above: rows.slice(0, from), texts, below: rows.slice(to) }
   }
