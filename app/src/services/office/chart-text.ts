@@ -5,18 +5,15 @@ import { childAt, elementsIn } from './xml.ts'
 /** By their places: a chart leaves out what is empty. */
 function pointsOf(data: Element | undefined): string[] {
   const values: string[] = []
-  for (const point of data ? elementsIn(data, 'c:pt') : [])
+  for (const point of elementsIn(data, 'c:pt'))
     values[Number(point.getAttribute('idx'))] = childAt(point, 'c:v')?.textContent ?? ''
   return Array.from(values, (value) => value ?? '')
 }
 
 export function chartText(chart: Element): string {
-  const title = elementsIn(chart, 'c:title')[0]
-  const name =
-    title &&
-    elementsIn(title, 'a:t')
-      .map(({ textContent }) => textContent)
-      .join('')
+  const name = elementsIn(elementsIn(chart, 'c:title')[0], 'a:t')
+    .map(({ textContent }) => textContent)
+    .join('')
   const series = elementsIn(chart, 'c:ser').map((each) => ({
     name: pointsOf(childAt(each, 'c:tx'))[0] ?? '',
     categories: pointsOf(childAt(each, 'c:cat') ?? childAt(each, 'c:xVal')),

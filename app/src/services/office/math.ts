@@ -110,7 +110,6 @@ export function formulaText(element: Element, parts: string[]): string {
     case 'msub':
     case 'm:limLow':
     case 'munder':
-      return `${whole(first)}${below(second)}${GAP}`
     case 'm:sSubSup':
     case 'msubsup':
     case 'munderover':

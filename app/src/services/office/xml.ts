@@ -19,15 +19,20 @@ export const savePart = (parts: Parts, name: string, root: Element) =>
 
 export const isElement = (node: Node | null): node is Element => node?.nodeType === 1
 
-export const childrenOf = (parent: Element, name?: string): Element[] =>
-  [...parent.childNodes].filter((node): node is Element => isElement(node) && (!name || node.nodeName === name))
+/** A file may lack the part or the element: then it holds nothing. */
+type Parent = Element | null | undefined
+
+export const childrenOf = (parent: Parent, name?: string): Element[] =>
+  [...(parent?.childNodes ?? [])].filter(
+    (node): node is Element => isElement(node) && (!name || node.nodeName === name),
+  )
 
 /** The element at the end of a path of names. */
-export const childAt = (parent: Element | null | undefined, ...path: string[]): Element | undefined =>
-  path.reduce<Element | undefined>((at, name) => at && childrenOf(at, name)[0], parent ?? undefined)
+export const childAt = (parent: Parent, ...path: string[]): Element | undefined =>
+  path.reduce<Element | undefined>((at, name) => childrenOf(at, name)[0], parent ?? undefined)
 
 /** At any depth, in the order of the text. */
-export const elementsIn = (parent: Element, name: string): Element[] => [...parent.getElementsByTagName(name)]
+export const elementsIn = (parent: Parent, name: string): Element[] => [...(parent?.getElementsByTagName(name) ?? [])]
 
 /** In the name space of the element beside it. */
 export function make(near: Element, name: string, attributes: Record<string, string> = {}): Element {
@@ -62,15 +67,13 @@ export interface Relation {
 export function relationsOf(parts: Parts, name: string): Relation[] {
   const { dir, base } = posix.parse(name)
   const root = openPart(parts, posix.join(dir, '_rels', `${base}.rels`))
-  return (root ? childrenOf(root) : []).map((relation) => {
+  return childrenOf(root).map((relation) => {
     const target = relation.getAttribute('Target') ?? ''
     const isOutside = relation.getAttribute('TargetMode') === 'External'
     return {
       id: relation.getAttribute('Id') ?? '',
       type: posix.basename(relation.getAttribute('Type') ?? ''),
-      target: isOutside
-        ? target
-        : posix.join('/', dir, target.startsWith('/') ? posix.relative(`/${dir}`, target) : target).slice(1),
+      target: isOutside ? target : posix.resolve('/', dir, target).slice(1),
     }
   })
 }

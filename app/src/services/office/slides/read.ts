@@ -58,15 +58,13 @@ const tableText = (table: Element) =>
 export function readSlides(input: Input, { images }: Options): string {
   const parts = openParts(input)
   const pictures = new Map<string, string>()
-  const left = new Set<string>()
 
   function pictureText(name: string, description: string | null): string {
     const bytes = parts.get(name)
     if (!bytes) return ''
-    if (!images) left.add(name)
-    else if (!pictures.has(name))
-      pictures.set(name, savePicture(input, images, `${pictures.size + 1}${extname(name)}`, bytes))
-    return `![${description || '图片'}](${pictures.get(name) ?? ''})`
+    if (!pictures.has(name))
+      pictures.set(name, images ? savePicture(input, images, `${pictures.size + 1}${extname(name)}`, bytes) : '')
+    return `![${description || '图片'}](${pictures.get(name)})`
   }
 
   function slideText(name: string, at: number): string {
@@ -95,13 +93,11 @@ export function readSlides(input: Input, { images }: Options): string {
 
     const title = elementsIn(slide, 'p:sp').filter(isTitle).flatMap(paragraphs).map(runText).join(' ')
     const hidden = slide.getAttribute('show') === '0' ? '（隐藏）' : ''
-    const spoken = notes
-      ? elementsIn(notes, 'p:sp')
-          .filter((shape) => !isFurniture(shape))
-          .map(linesOf)
-          .join('\n')
-          .trim()
-      : ''
+    const spoken = elementsIn(notes, 'p:sp')
+      .filter((shape) => !isFurniture(shape))
+      .map(linesOf)
+      .join('\n')
+      .trim()
     const comments = relations
       .filter(({ type }) => type === 'comments')
       .flatMap(({ target }) => childrenOf(openPart(parts, target)!))
@@ -116,5 +112,5 @@ export function readSlides(input: Input, { images }: Options): string {
       .join('\n\n')
   }
 
-  return [...slideParts(parts, input).map(slideText), ...picturesLeft(left.size)].join('\n\n')
+  return [...slideParts(parts, input).map(slideText), ...picturesLeft(images ? 0 : pictures.size)].join('\n\n')
 }

@@ -5,10 +5,6 @@ import { childAt, childrenOf, mainPartOf, openPart, relationsOf } from '../xml.t
 
 const settingOf = (parent: Element | undefined, ...path: string[]) =>
   childAt(parent, ...path)?.getAttribute('w:val') ?? undefined
-const numberAt = (parent: Element | undefined, ...path: string[]) => {
-  const value = settingOf(parent, ...path)
-  return value === undefined ? undefined : Number(value)
-}
 
 const DIGITS = '零一二三四五六七八九'
 const UNITS = ['', '十', '百', '千']
@@ -69,7 +65,7 @@ export function createNumbering(parts: Parts) {
     openPart(parts, relations.find(({ type }) => type === kind)?.target),
   )
   const entriesOf = (root: Element | null | undefined, name: string, id: string) =>
-    new Map((root ? childrenOf(root, name) : []).map((entry) => [entry.getAttribute(id), entry]))
+    new Map(childrenOf(root, name).map((entry) => [entry.getAttribute(id), entry]))
   const styleById = entriesOf(styles, 'w:style', 'w:styleId')
   const lists = entriesOf(numbering, 'w:num', 'w:numId')
   const abstracts = entriesOf(numbering, 'w:abstractNum', 'w:abstractNumId')
@@ -77,14 +73,13 @@ export function createNumbering(parts: Parts) {
   const begun = new Set<string>()
 
   /** The properties of a paragraph and of its styles, the nearest first. */
-  function propertiesOf(paragraph: Element): Element[] {
+  function propertiesOf(paragraph: Element): (Element | undefined)[] {
     const own = childAt(paragraph, 'w:pPr')
-    const found = own ? [own] : []
+    const found = [own]
     const seen = new Set<string>()
     for (let id = settingOf(own, 'w:pStyle'); id && !seen.has(id); id = settingOf(styleById.get(id), 'w:basedOn')) {
       seen.add(id)
-      const properties = childAt(styleById.get(id), 'w:pPr')
-      if (properties) found.push(properties)
+      found.push(childAt(styleById.get(id), 'w:pPr'))
     }
     return found
   }
@@ -101,11 +96,11 @@ export function createNumbering(parts: Parts) {
       const at = Number(override.getAttribute('w:ilvl'))
       const level = childAt(override, 'w:lvl')
       if (level) levels.set(at, level)
-      const start = numberAt(override, 'w:startOverride')
-      if (start !== undefined && !begun.has(listId)) counts[at] = start - 1
+      const start = settingOf(override, 'w:startOverride')
+      if (start !== undefined && !begun.has(listId)) counts[at] = Number(start) - 1
     }
     begun.add(listId)
-    const startOf = (at: number) => numberAt(levels.get(at), 'w:start') ?? 1
+    const startOf = (at: number) => Number(settingOf(levels.get(at), 'w:start') ?? 1)
     counts.length = Math.min(counts.length, depth + 1) // what stands deeper begins anew
     for (let at = 0; at <= depth; at++) counts[at] ??= startOf(at) - (at === depth ? 1 : 0)
     counts[depth]!++

@@ -186,9 +186,8 @@ export async function readWord(input: Input, { images, compare }: Options): Prom
   const text = createReader(deps, main)(body)
   function notesOf(kind: 'footnote' | 'endnote' | 'comment', head: (note: Element) => string): string[] {
     const name = relations.find(({ type }) => type === `${kind}s`)?.target
-    const root = openPart(parts, name)
     const blocksOf = createReader(deps, name ?? '')
-    return (root ? childrenOf(root, `w:${kind}`) : [])
+    return childrenOf(openPart(parts, name), `w:${kind}`)
       .filter((note) => !note.getAttribute('w:type')) // the lines above the notes
       .map((note) => `${head(note)}${blocksOf(note).join(' ')}`)
   }
