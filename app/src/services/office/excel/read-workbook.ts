@@ -65,13 +65,13 @@ function endsOf(unseen: Place[][]): string[] {
 }
 
 function sheetText(
-  { Sheets, SheetNames, Workbook }: WorkBook,
+  book: WorkBook,
   name: string,
-  range: Range,
+  isListed: (row: number) => boolean,
   maxChars: number,
   isText: boolean,
 ) {
-  const sheet = Sheets[name]!
+  const sheet = book.Sheets[name]!
   const rows: Place[][] = []
   // Both lists have holes where nothing is written.
   sheet['!data']?.forEach((cells, row) => {
@@ -81,10 +81,10 @@ function sheetText(
     })
     if (places.length) rows.push(places)
   })
-  const hidden = Workbook?.Sheets?.[SheetNames.indexOf(name)]?.Hidden ? '（隐藏的工作表）' : ''
+  const hidden = book.Workbook?.Sheets?.[book.SheetNames.indexOf(name)]?.Hidden ? '（隐藏的工作表）' : ''
   if (!rows.length) return `## ${name}${hidden}\n（空）`
 
-  const wanted = rows.filter(([place]) => place!.row + 1 >= range.first && place!.row + 1 <= range.last)
+  const wanted = rows.filter(([place]) => isListed(place!.row + 1))
   const { table, next } = tableOf(wanted, maxChars)
   const last = rows.at(-1)![0]!.row + 1
   const places = rows.flat()
@@ -112,18 +112,13 @@ function pictureNotes(input: Input, pictures: Parts, folder: string | undefined)
   return [...pictures].map(([name, bytes], at) => savePicture(input, folder, `${at + 1}${extname(name)}`, bytes))
 }
 
-interface Range {
-  first: number
-  last: number
-}
-
 export async function readWorkbook(input: Input, options: Options): Promise<string> {
   const { book, isText, pictures } = await openTables(input)
   const [, name, first = 1, last = Infinity] = /^(.*?)(?:!(\d+):(\d+))?$/s.exec(options.sheet ?? '')!
   if (name && !book.SheetNames.includes(name)) refuse(`没有工作表「${name}」。有：${book.SheetNames.join('、')}`)
   const names = name ? [name] : book.SheetNames
   const maxChars = options.compare ? Infinity : Math.max(MIN_SHEET_CHARS, MAX_CHARS / names.length)
-  const range = { first: Number(first), last: Number(last) }
-  const texts = names.map((sheet) => sheetText(book, sheet, range, maxChars, isText))
+  const isListed = (row: number) => row >= Number(first) && row <= Number(last)
+  const texts = names.map((sheet) => sheetText(book, sheet, isListed, maxChars, isText))
   return [...texts, ...pictureNotes(input, pictures, options.images)].join('\n\n')
 }

@@ -81,23 +81,22 @@ const columnOf = (cell: string) => utils.decode_cell(attributeIn(cell, 'r') ?? '
 
 /** Puts cells into their rows, in the place of those that were there. */
 export function putCells(xml: string, cells: Map<string, string>): string {
-  const byRow = new Map<number, string[]>()
-  for (const [address, cell] of cells) {
-    const row = utils.decode_cell(address).r + 1
-    byRow.set(row, [...(byRow.get(row) ?? []), cell])
-  }
+  const byRow = Map.groupBy(cells, ([address]) => utils.decode_cell(address).r + 1)
   const waiting = [...byRow.keys()].sort((one, other) => one - other)
   const [, prefix = ''] = /<((?:\w+:)?)sheetData\b/.exec(xml) ?? []
-  const rowXml = (tag: string, content: string) => `<${prefix}row${tag}>${content}</${prefix}row>`
+
+  /** The first row that waits, with what it holds already. */
+  function takeRow(attributes: string, content = ''): string {
+    const merged = new Map([...content.matchAll(CELL)].map(([cell]) => [columnOf(cell), cell]))
+    for (const [, cell] of byRow.get(waiting.shift()!)!) merged.set(columnOf(cell), cell)
+    const sorted = [...merged].sort(([one], [other]) => one - other).map(([, cell]) => cell)
+    return `<${prefix}row${attributes}>${sorted.join('')}</${prefix}row>`
+  }
 
   let height = ''
   function rowsBefore(number: number): string {
     let rows = ''
-    while (waiting.length && waiting[0]! < number) {
-      const row = waiting.shift()!
-      const sorted = byRow.get(row)!.sort((one, other) => columnOf(one) - columnOf(other))
-      rows += rowXml(` r="${row}"${height}`, sorted.join(''))
-    }
+    while (waiting.length && waiting[0]! < number) rows += takeRow(` r="${waiting[0]}"${height}`)
     return rows
   }
 
@@ -107,12 +106,7 @@ export function putCells(xml: string, cells: Map<string, string>): string {
       const number = Number(attributeIn(tag, 'r'))
       const added = rowsBefore(number)
       height = tag.match(/\s(ht|customHeight)="[^"]*"/g)?.join('') ?? ''
-      if (waiting[0] !== number) return added + whole
-      waiting.shift()
-      const merged = new Map([...content.matchAll(CELL)].map(([cell]) => [columnOf(cell), cell]))
-      for (const cell of byRow.get(number)!) merged.set(columnOf(cell), cell)
-      const sorted = [...merged].sort(([one], [other]) => one - other).map(([, cell]) => cell)
-      return added + rowXml(tag.replace(/\sspans="[^"]*"/, ''), sorted.join(''))
+      return added + (waiting[0] === number ? takeRow(tag.replace(/\sspans="[^"]*"/, ''), content) : whole)
     })
     .replace(`</${prefix}sheetData>`, (end) => rowsBefore(Infinity) + end)
 }
