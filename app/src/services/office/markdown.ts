@@ -174,12 +174,6 @@ const CAPTION = /^(图|表|Figure|Table)\s*\d.*[^。；：:.\n]$/
 const PIXELS_PER_CHARACTER = 14
 const CELL_PADDING = 16
 
-function columnWidths({ header, rows }: Tokens.Table, available: number): { widths: number[]; isDense: boolean } {
-  const texts = [header, ...rows].map((row) => row.map(({ tokens }) => plainText(tokens)))
-  const { widths, isDense } = fitColumns(texts, available, PIXELS_PER_CHARACTER, CELL_PADDING)
-  return { widths: widths.map(Math.round), isDense }
-}
-
 /** Sets captions and pictures apart from the text, and gives the columns of tables their widths. */
 export class DocumentRenderer extends Renderer {
   /** In pixels, between the margins. */
@@ -191,8 +185,9 @@ export class DocumentRenderer extends Renderer {
   }
 
   override table(token: Tokens.Table) {
-    const { widths, isDense } = columnWidths(token, this.width)
-    const columns = widths.map((width) => `<col width="${width}">`).join('')
+    const texts = [token.header, ...token.rows].map((row) => row.map(({ tokens }) => plainText(tokens)))
+    const { widths, isDense } = fitColumns(texts, this.width, PIXELS_PER_CHARACTER, CELL_PADDING)
+    const columns = widths.map((width) => `<col width="${Math.round(width)}">`).join('')
     const start = `<table${isDense ? ' class="dense"' : ''} style="width: ${this.width}px">`
     return super.table(token).replace('<table>', `${start}<colgroup>${columns}</colgroup>`)
   }

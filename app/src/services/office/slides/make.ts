@@ -120,14 +120,12 @@ function addTable(
   )
 }
 
-const CHART_TYPES = { column: 'bar', bar: 'bar', line: 'line', pie: 'pie' } as const
-
 function addChart(slide: library.default.Slide, { type, title, categories, series }: Chart, { box }: Placed) {
   const isPie = type === 'pie'
   const isBars = type === 'column' || type === 'bar'
   const inOrder = <T>(list: T[]) => (type === 'bar' ? list.toReversed() : list) // these begin at the bottom
   slide.addChart(
-    CHART_TYPES[type],
+    isBars ? 'bar' : type,
     series.map(({ name, values }) => ({ name, labels: inOrder(categories), values: inOrder(values) })),
     {
       ...box,

@@ -40,29 +40,11 @@ const STYLE_SHEET = `
 /** What a Chinese letter doesn't indent: whom it is for, and its last word. */
 const FLUSH = /^(致[：:]|敬礼)/
 
-interface Page {
-  /** In pixels, between the margins. */
-  width: number
-  isChinese: boolean
-}
-
-class WordRenderer extends DocumentRenderer {
-  readonly page: Page
-  readonly opening: Token | undefined
-
-  constructor(page: Page, opening: Token | undefined) {
-    super(page.width)
-    this.page = page
-    this.opening = opening
-  }
-
-  override textParagraph(text: string, token: Token) {
-    if (!this.page.isChinese) return super.textParagraph(text, token)
-    // Each line is indented, and none but a full one reaches the margin.
-    const lines = text.split(/<br\s*\/?>/)
-    const isFlush = (line: string) => FLUSH.test(line) || (token === this.opening && /[：:]$/.test(line))
-    return lines.map((line) => `<p${isFlush(line) ? ' class="flush"' : ''}>${line}</p>`).join('')
-  }
+/** Each line is indented, and none but a full one reaches the margin. */
+function chineseParagraph(text: string, isOpening: boolean): string {
+  const lines = text.split(/<br\s*\/?>/)
+  const isFlush = (line: string) => FLUSH.test(line) || (isOpening && /[：:]$/.test(line))
+  return lines.map((line) => `<p${isFlush(line) ? ' class="flush"' : ''}>${line}</p>`).join('')
 }
 
 /** Gives each picture a name that needs no escaping. */
@@ -98,10 +80,13 @@ function chartRun({ type, title, categories, series }: Chart): ChartRun {
   })
 }
 
-export async function contentOf(blocks: Token[], source: Input, page: Page): Promise<(Paragraph | Table)[]> {
+/** `width` is in pixels, between the margins. */
+export async function contentOf(blocks: Token[], source: Input, width: number, isChinese: boolean) {
   const pictures = await takePictures(blocks, source)
   const opening = blocks.find(({ type }) => type !== 'space')
-  const options = { ...marked.defaults, renderer: new WordRenderer(page, opening) }
+  const renderer = new DocumentRenderer(width)
+  if (isChinese) renderer.textParagraph = (text, token) => chineseParagraph(text, token === opening)
+  const options = { ...marked.defaults, renderer }
   const notes = new Map(
     blocks.flatMap((block) => (block.type === 'note' ? [[block.id, marked.parser([block], options)]] : [])),
   )
@@ -115,7 +100,7 @@ export async function contentOf(blocks: Token[], source: Input, page: Page): Pro
     const notesOfPiece = [...marks].map((id) => notes.get(id) ?? refuse(`脚注 [^${decodeURIComponent(id)}] 没有内容`))
     const added = htmlToContent(html + notesOfPiece.join('') + end, {
       images: (name) => pictures.get(name)?.bytes,
-      maxImageWidth: page.width * 0.8,
+      maxImageWidth: width * 0.8,
       stylesheet: STYLE_SHEET,
       styleMap: STYLE_MAP,
       onWarning: ({ message }) => refuse(`有 Word 文件放不下的内容：${message}`),

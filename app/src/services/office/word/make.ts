@@ -61,7 +61,7 @@ export async function makeWord(sources: Input[]): Promise<Uint8Array> {
   const width = Math.round(((isLandscape ? A4.height : A4.width) - 2 * MARGIN) / TWIPS_PER_PIXEL)
 
   const byline = [meta.author, meta.date].filter(Boolean).join(isChinese ? '　' : ' · ')
-  const text = await contentOf(hasContents ? [pageBreak, ...blocks] : blocks, source, { width, isChinese })
+  const text = await contentOf(hasContents ? [pageBreak, ...blocks] : blocks, source, width, isChinese)
   const header = new Header({ children: [new Paragraph({ text: meta.header ?? '', style: 'Header' })] })
   const footer = (...pageNumber: (string | typeof PageNumber.CURRENT)[]) =>
     new Footer({

@@ -131,16 +131,13 @@ export function looksOf(isChinese: boolean): Pick<IPropertiesOptions, 'theme' | 
           run: { font: headings, bold: !isChinese, size: halfPoints(16), color: accent },
           paragraph: { alignment: AlignmentType.CENTER, spacing: { before: points(18), after: points(10) } },
         }),
-        style('Header', {
-          name: 'header',
-          run: { size: halfPoints(9), color: COLORS.muted },
-          paragraph: { alignment: AlignmentType.CENTER },
-        }),
-        style('Footer', {
-          name: 'footer',
-          run: { size: halfPoints(9), color: COLORS.muted },
-          paragraph: { alignment: AlignmentType.CENTER },
-        }),
+        ...['Header', 'Footer'].map((id) =>
+          style(id, {
+            name: id.toLowerCase(),
+            run: { size: halfPoints(9), color: COLORS.muted },
+            paragraph: { alignment: AlignmentType.CENTER },
+          }),
+        ),
       ],
       characterStyles: [{ id: 'CodeText', name: 'Code Text', run: { font: CODE_FONT, noProof: true } }],
     },
