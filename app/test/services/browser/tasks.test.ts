@@ -271,6 +271,18 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     }
   },
 
+  async 'a list that grows as the mouse comes'({ open, call, read }) {
+    await open('/')
+    await call('evaluate', {
+      script: `
+        const row = (name) => '<p><button name=' + name + ' onclick="document.title = this.name">' + name + '</button></p>'
+        document.body.innerHTML = ['Ann', 'Bob', 'Eve'].map(row).join('')
+        addEventListener('pointermove', () => document.body.insertAdjacentHTML('afterbegin', row('New')), { once: true })`,
+    })
+    await call('click', { selector: '[name=Eve]' })
+    expect(await read('document.title')).toBe('Eve')
+  },
+
   async 'a page that strips what its server did not send'({ open, call, read }) {
     await open('/')
     await call('evaluate', {

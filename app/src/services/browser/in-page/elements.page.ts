@@ -238,7 +238,7 @@ export function aimAt(element: Element): Aim {
   return aims.find(({ coveredBy }) => !coveredBy) ?? aims[0]!
 }
 
-function tryAim(element: Element, at: Point): Aim {
+export function tryAim(element: Element, at: Point): Aim {
   const hit = hitTestAt(document, at)
   if (!hit) return at
   if (isFrameElement(hit)) return { ...at, crossOriginFrame: true }

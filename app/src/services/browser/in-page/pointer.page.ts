@@ -1,9 +1,9 @@
 // Brings an element into view and tells where it then lies, for the engine's own mouse.
 import { oneLine } from '../../../foundation/base/unknown-value.ts'
 import { isRefFailureError } from '../element-refs.ts'
-import { aimAt, centreOf, describeElement, isEmptyBox, isLaidOut, labelOf } from './elements.page.ts'
+import { aimAt, centreOf, describeElement, isEmptyBox, isLaidOut, labelOf, tryAim } from './elements.page.ts'
 import { absoluteRect, framePathOf, hasTag } from './frames.page.ts'
-import type { Attempt, ClickPoint, Failure, Target } from './reports.ts'
+import type { Attempt, ClickPoint, Failure, Point, Target } from './reports.ts'
 import type { PageScripts } from './scripts.ts'
 import { resolveNamed, withNamed, withTarget } from './targets.page.ts'
 
@@ -43,16 +43,25 @@ function clickPointOf(element: Element): Attempt<ClickPoint> {
   }
 }
 
+const MOVED: Failure = { ok: false, error: '元素一直在移动，没有点击', errorCode: 'TARGET_MOVED' }
+
+/** A new row above it may have come since it was measured: the click would be its neighbour's. */
+function hasMovedFrom(aim: Point, element: Element) {
+  const { x, y, width, height } = absoluteRect(element)
+  const isThere = aim.x >= x && aim.x <= x + width && aim.y >= y && aim.y <= y + height
+  return !isThere && Boolean(tryAim(element, aim).coveredBy)
+}
+
 const CLICKS = ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click', 'auxclick', 'dblclick', 'contextmenu']
 
 /** Should the control say something else when the click comes, nothing in the page hears of it, and `endClick` tells. */
-export const beginClick: PageScripts['beginClick'] = (target) => {
+export const beginClick: PageScripts['beginClick'] = (target, aim) => {
   const listening = new AbortController()
   const options = { capture: true, signal: listening.signal }
-  let found: Attempt | undefined
+  let found: Attempt<{ element: Element }> | undefined
   let lookedAt = 0
   let isPressed = false // what the page says from then on is its answer
-  const isRefused = () => found?.ok === false && isRefFailureError(found)
+  const isRefused = () => found === MOVED || (found?.ok === false && isRefFailureError(found))
   /** As the mouse comes, before a tooltip takes the name. One movement is told as several events. */
   function look({ timeStamp }: Event) {
     if (timeStamp !== lookedAt && !isPressed && !isRefused()) found = resolveNamed(target)
@@ -60,6 +69,7 @@ export const beginClick: PageScripts['beginClick'] = (target) => {
   }
   function hear(event: Event) {
     if (!found) look(event)
+    if (!isPressed && aim && found?.ok && hasMovedFrom(aim, found.element)) found = MOVED
     isPressed = true
     if (!isRefused()) return
     event.preventDefault()
@@ -69,7 +79,7 @@ export const beginClick: PageScripts['beginClick'] = (target) => {
   for (const type of CLICKS) addEventListener(type, hear, options)
   window.__zolvarEndClick = () => {
     listening.abort()
-    return found?.ok === false ? found : { ok: true }
+    return found?.ok === false && isRefused() ? found : { ok: true }
   }
   return { ok: true }
 }

@@ -17,7 +17,8 @@ export interface PageScripts {
   waitCondition(condition: Report.WaitCondition): Report.WaitReport
 
   checkNamed(target: Report.Target): Report.Attempt
-  beginClick(target: Report.Target): { ok: true }
+  /** `aim`: where the mouse will press, if nobody else sees to it that this hits the element. */
+  beginClick(target: Report.Target, aim?: Report.Point): { ok: true }
   endClick(): Report.Attempt
   clickCoords(target: Report.Target): Report.Attempt<Report.ClickPoint>
   dragCoords(from: Report.Target, to: Report.Target | Report.Offset): Report.Attempt<Report.DragPoints>

@@ -3,6 +3,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { codedError } from '../../../foundation/base/coded-error.ts'
 import { textOf } from '../../../foundation/base/unknown-value.ts'
+import { withTimeout } from '../../../foundation/base/with-timeout.ts'
 import {
   hasTarget,
   normalizeClickButton,
@@ -16,6 +17,7 @@ import type {
   ClickArgs,
   DragArgs,
   ElementArgs,
+  EngineResult,
   KeyArgs,
   ScrollArgs,
   SelectArgs,
@@ -24,8 +26,10 @@ import type {
 } from '../engine.ts'
 import { chosenFrameOf, describeFrameSpec, isMainFrameSpec, normalizeFrameSpec } from '../in-page/frame-spec.ts'
 import {
+  buildBeginClickScript,
   buildClickCoordsScript,
   buildDragCoordsScript,
+  buildEndClickScript,
   buildFocusFieldScript,
   buildReadFieldScript,
   buildScrollPageScript,
@@ -38,15 +42,17 @@ import {
   takesTypedText,
   targetOf,
 } from '../in-page/interactions.ts'
-import type { Attempt, ClickPoint, Failure, Field, Target } from '../in-page/reports.ts'
+import type { Attempt, ClickPoint, Failure, Field, Point, Target } from '../in-page/reports.ts'
 import { hasTaken, isTextField, takenAs, textToType } from '../shared/typed-text.ts'
 import { readUploadFile, uploadPathOf } from '../shared/upload-file.ts'
 import { evaluateInTarget, resolveFrameTarget } from './frames.ts'
 import { diagnoseTarget, targetFailure } from './target-failure.ts'
-import { sendKeyPress, sendMouseClickAt, sendMouseDragAt, sendMouseMove } from './trusted-input.ts'
+import { type MouseClick, sendKeyPress, sendMouseClickAt, sendMouseDragAt, sendMouseMove } from './trusted-input.ts'
 import { orNull, type ViewCall } from './view-call.ts'
 
 const CLICK_RETRY_MS = 200
+/** Of an element that moves away as the mouse comes. */
+const MOST_CLICK_TRIES = 5
 const SETTLE_LIMIT_MS = 2000
 const PAUSE_MS = { settle: 40, click: 300, doubleClick: 350, focus: 60, insert: 50, key: 50, hover: 120, drag: 200 }
 
@@ -86,7 +92,15 @@ async function awaitClickPoint(call: ViewCall, target: Target, args: ClickArgs) 
   }
 }
 
-export async function click(call: ViewCall, args: ClickArgs) {
+/** Answers why the page heard nothing of it, if it is not too busy with the click to tell. */
+async function press(call: ViewCall, target: Target, { x, y }: Point, how: MouseClick) {
+  await call.evaluate(buildBeginClickScript(target, { x, y }))
+  await sendMouseClickAt(call, { x, y }, how)
+  const ended = await withTimeout(call.evaluate(buildEndClickScript()), PAUSE_MS.click, { mode: 'null' })
+  return ended?.ok === false ? ended : undefined
+}
+
+export async function click(call: ViewCall, args: ClickArgs, tries = MOST_CLICK_TRIES): Promise<EngineResult> {
   const target = requireTarget(args, '需要提供 ref 或 selector')
   await call.panel.ensurePaintableSurface()
   const point = await awaitClickPoint(call, target, args)
@@ -101,7 +115,9 @@ export async function click(call: ViewCall, args: ClickArgs) {
     return targetFailure(call, args, { error: '目标被遮挡，点击不会命中它', errorCode: 'TARGET_OCCLUDED', occludedBy })
   }
   const how = { button: normalizeClickButton(args.button), clickCount: normalizeClickCount(args.clickCount) }
-  await sendMouseClickAt(call, point, how)
+  const refusal = forced ? void (await sendMouseClickAt(call, point, how)) : await press(call, target, point, how)
+  if (refusal?.errorCode === 'TARGET_MOVED' && tries > 1) return click(call, args, tries - 1)
+  if (refusal) return refuse(call, 'click', args, refusal)
   await sleep(how.clickCount === 2 ? PAUSE_MS.doubleClick : PAUSE_MS.click)
   call.recordTimeline('click', { target: acted, frame: framePath })
   return { ok: true, tag, name, ...how, framePath, forced }
