@@ -276,11 +276,15 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     await call('evaluate', {
       script: `
         const row = (name) => '<p><button name=' + name + ' onclick="document.title = this.name">' + name + '</button></p>'
-        document.body.innerHTML = ['Ann', 'Bob', 'Eve'].map(row).join('')
-        addEventListener('pointermove', () => document.body.insertAdjacentHTML('afterbegin', row('New')), { once: true })`,
+        document.body.innerHTML = ['Ann', 'Bob', 'Eve'].map(row).join('') + '<p><input></p>'
+        window.grow = () => document.body.insertAdjacentHTML('afterbegin', row('New'))`,
     })
+    const growOnce = () => call('evaluate', { script: `addEventListener('pointermove', grow, { once: true })` })
+    await growOnce()
     await call('click', { selector: '[name=Eve]' })
-    expect(await read('document.title')).toBe('Eve')
+    await growOnce()
+    await call('type', { selector: 'input', text: 'Hi' })
+    expect(await read('[document.title, document.querySelector("input").value]')).toEqual(['Eve', 'Hi'])
   },
 
   async 'a page that strips what its server did not send'({ open, call, read }) {

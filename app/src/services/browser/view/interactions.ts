@@ -47,14 +47,11 @@ import { hasTaken, isTextField, takenAs, textToType } from '../shared/typed-text
 import { readUploadFile, uploadPathOf } from '../shared/upload-file.ts'
 import { evaluateInTarget, resolveFrameTarget } from './frames.ts'
 import { diagnoseTarget, targetFailure } from './target-failure.ts'
-import { type MouseClick, sendKeyPress, sendMouseClickAt, sendMouseDragAt, sendMouseMove } from './trusted-input.ts'
+import { sendKeyPress, sendMouseClickAt, sendMouseDragAt, sendMouseMove } from './trusted-input.ts'
 import { orNull, type ViewCall } from './view-call.ts'
 
 const CLICK_RETRY_MS = 200
-/** Of an element that moves away as the mouse comes. */
-const MOST_CLICK_TRIES = 5
-const SETTLE_LIMIT_MS = 2000
-const PAUSE_MS = { settle: 40, click: 300, doubleClick: 350, focus: 60, insert: 50, key: 50, hover: 120, drag: 200 }
+const PAUSE_MS = { click: 300, doubleClick: 350, focus: 60, insert: 50, key: 50, hover: 120, drag: 200 }
 
 function requireTarget(args: ElementArgs, message: string): Target {
   const target = targetOf(args)
@@ -67,24 +64,11 @@ function refuse(call: ViewCall, type: string, args: ElementArgs, failure: Failur
   return targetFailure(call, args, failure)
 }
 
-/** Once it lies still: a click on a page that moves, as while a menu opens, would hit what comes after the element. */
-async function settledPointOf(call: ViewCall, target: Target) {
-  const deadline = performance.now() + SETTLE_LIMIT_MS
-  for (let last = await call.evaluate(buildClickCoordsScript(target)); ; ) {
-    if (!last.ok) return last
-    await sleep(PAUSE_MS.settle)
-    const point = await call.evaluate(buildClickCoordsScript(target))
-    const isStill = !point.ok || Math.hypot(point.x - last.x, point.y - last.y) < 1
-    if (isStill || performance.now() >= deadline) return point
-    last = point
-  }
-}
-
 /** Until the element is there, free and enabled, or the time is over. A stale ref never becomes good. */
 async function awaitClickPoint(call: ViewCall, target: Target, args: ClickArgs) {
   const deadline = performance.now() + numberWithin(args.timeoutMs, 500, 30_000, 8000)
   for (; ; await sleep(CLICK_RETRY_MS)) {
-    const point = await settledPointOf(call, target)
+    const point = await call.evaluate(buildClickCoordsScript(target))
     const isFinal = point.ok
       ? (!point.occludedBy && !point.isDisabled) || args.force === true
       : isRefFailureError(point)
@@ -92,15 +76,14 @@ async function awaitClickPoint(call: ViewCall, target: Target, args: ClickArgs) 
   }
 }
 
-/** Answers why the page heard nothing of it, if it is not too busy with the click to tell. */
-async function press(call: ViewCall, target: Target, { x, y }: Point, how: MouseClick) {
+/** Answers whether the page heard of it, or null where it is too busy with the click to tell. */
+async function press(call: ViewCall, target: Target, { x, y }: Point, how: Parameters<typeof sendMouseClickAt>[2]) {
   await call.evaluate(buildBeginClickScript(target, { x, y }))
   await sendMouseClickAt(call, { x, y }, how)
-  const ended = await withTimeout(call.evaluate(buildEndClickScript()), PAUSE_MS.click, { mode: 'null' })
-  return ended?.ok === false ? ended : undefined
+  return withTimeout(call.evaluate(buildEndClickScript()), PAUSE_MS.click, { mode: 'null' })
 }
 
-export async function click(call: ViewCall, args: ClickArgs, tries = MOST_CLICK_TRIES): Promise<EngineResult> {
+export async function click(call: ViewCall, args: ClickArgs, tries = 10): Promise<EngineResult> {
   const target = requireTarget(args, '需要提供 ref 或 selector')
   await call.panel.ensurePaintableSurface()
   const point = await awaitClickPoint(call, target, args)
@@ -115,9 +98,12 @@ export async function click(call: ViewCall, args: ClickArgs, tries = MOST_CLICK_
     return targetFailure(call, args, { error: '目标被遮挡，点击不会命中它', errorCode: 'TARGET_OCCLUDED', occludedBy })
   }
   const how = { button: normalizeClickButton(args.button), clickCount: normalizeClickCount(args.clickCount) }
-  const refusal = forced ? void (await sendMouseClickAt(call, point, how)) : await press(call, target, point, how)
-  if (refusal?.errorCode === 'TARGET_MOVED' && tries > 1) return click(call, args, tries - 1)
-  if (refusal) return refuse(call, 'click', args, refusal)
+  const pressed = await press(call, target, point, how)
+  if (pressed?.ok === false) {
+    if (isRefFailureError(pressed) || !tries) return refuse(call, 'click', args, pressed)
+    await sleep(CLICK_RETRY_MS)
+    return click(call, args, tries - 1)
+  }
   await sleep(how.clickCount === 2 ? PAUSE_MS.doubleClick : PAUSE_MS.click)
   call.recordTimeline('click', { target: acted, frame: framePath })
   return { ok: true, tag, name, ...how, framePath, forced }
@@ -135,7 +121,7 @@ async function typeTrusted(
   if (!takesTypedText(field)) return { focus: 'none', framePath: point.ok ? point.framePath : 'main' }
   const isClicked = point.ok && !point.occludedBy
   if (isClicked) {
-    await sendMouseClickAt(call, point, { button: 'left', clickCount: 1 })
+    await press(call, target, point, { button: 'left', clickCount: 1 })
     await sleep(PAUSE_MS.focus)
   }
   const found = await call.evaluate(buildSelectFieldScript(target, clear))
@@ -159,7 +145,7 @@ export async function typeText(call: ViewCall, args: TypeArgs) {
   if (before.refusal) return refuse(call, 'type', args, { ok: false, error: before.refusal, errorCode: 'NOT_EDITABLE' })
   const clear = args.clear === true || !takesTypedText(before)
   const expected = clear ? text : before.value + text
-  const point = await settledPointOf(call, target)
+  const point = await call.evaluate(buildClickCoordsScript(target))
   if (!point.ok && isRefFailureError(point)) return { ...(await refuse(call, 'type', args, point)), tag: '' }
   const { focus, framePath } = await typeTrusted(call, target, point, before, text, clear)
 

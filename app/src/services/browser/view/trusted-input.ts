@@ -26,10 +26,8 @@ function mouse(call: ViewCall, type: MouseInput['type'], { x, y }: Point, detail
 
 export const sendMouseMove = (call: ViewCall, to: Point) => mouse(call, 'mouseMoved', to)
 
-export type MouseClick = Pick<MouseInput, 'button' | 'clickCount'>
-
 /** All at once: a dialog that the press opens must not leave the button down. */
-export const sendMouseClickAt = (call: ViewCall, at: Point, click: MouseClick) =>
+export const sendMouseClickAt = (call: ViewCall, at: Point, click: Pick<MouseInput, 'button' | 'clickCount'>) =>
   Promise.all([
     sendMouseMove(call, at),
     mouse(call, 'mousePressed', at, click),
