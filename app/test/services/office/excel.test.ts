@@ -29,6 +29,15 @@ const invoices = `# 发票
 | | | =SUM(C2:C3) | |
 `
 
+const SHEET = 'xl/worksheets/sheet1.xml'
+
+/** As another program would have written it. */
+function editPart(path: string, name: string, edit: (xml: string) => string) {
+  const parts = partsOf(path)
+  setPartText(parts, name, edit(partText(parts, name)))
+  writeFileSync(path, packParts(parts))
+}
+
 test('a workbook has its formulas with their results, and reads as it shows', () => {
   const { office } = startOffice({ 'a.json': JSON.stringify({ sheets: [sales] }), 'b.md': invoices })
   expect(office('新表.xlsx', '--input', 'a.json', '--input', 'b.md')).toContain('已写入')
@@ -232,11 +241,8 @@ test('a merged label belongs to all of its rows and a merged amount counts once,
     }),
   })
   office('a.xlsx', '--input', 'a.json')
-  const parts = partsOf(join(folder, 'a.xlsx'))
-  const sheet = 'xl/worksheets/sheet1.xml'
   const merged = '<mergeCells><mergeCell ref="A1:A2"/><mergeCell ref="A3:A4"/><mergeCell ref="B3:B4"/></mergeCells>'
-  setPartText(parts, sheet, partText(parts, sheet).replace('</sheetData>', `</sheetData>${merged}`))
-  writeFileSync(join(folder, 'a.xlsx'), packParts(parts))
+  editPart(join(folder, 'a.xlsx'), SHEET, (xml) => xml.replace('</sheetData>', `</sheetData>${merged}`))
   const formulas = ["=SUMIFS(B:B,A:A,'华东')", "=SUM('1月'!B1:B4)", "=COUNTA('1月'!A1:A4)"]
   expect(office('--input', 'a.xlsx', ...formulas.flatMap((formula) => ['--calc', formula]))).toBe(
     `1月：${formulas[0]} → 30\n2月：${formulas[0]} → 7\n${formulas[1]} → 35\n${formulas[2]} → 2`,
@@ -366,10 +372,7 @@ test('digits in quotes stay text among phones that are text in a number format, 
     'b.json': '{"A2": "13666667777", "B2": "880", "3": [["13700002222", "20", "=ISTEXT(A{row})"]]}',
   })
   office('a.xlsx', '--input', 'a.json')
-  const parts = partsOf(join(folder, 'a.xlsx'))
-  const styles = partText(parts, 'xl/styles.xml')
-  setPartText(parts, 'xl/styles.xml', styles.replaceAll('numFmtId="49"', 'numFmtId="1"'))
-  writeFileSync(join(folder, 'a.xlsx'), packParts(parts))
+  editPart(join(folder, 'a.xlsx'), 'xl/styles.xml', (xml) => xml.replaceAll('numFmtId="49"', 'numFmtId="1"'))
   office('b.xlsx', '--input', 'a.xlsx', '--input', 'b.json')
   expect(office('--input', 'b.xlsx').match(/^\| \d.*/gm)).toEqual([
     '| 1 | 电话 | 元 |  |',
@@ -386,21 +389,19 @@ test('a change leaves the texts, sheets and headings in formulas that were fille
     'c.json': '{"2": [["Q3", 3]]}',
   })
   office('a.xlsx', '--input', 'a.json')
-  const parts = partsOf(join(folder, 'a.xlsx'))
-  const sheet = 'xl/worksheets/sheet1.xml'
   const formula = `IF("Q1"=A1,'Q1'!A1,SUM(B:B,表1[Q3],$A$1))`
-  const text = partText(parts, sheet)
-    .replace('<f>0</f>', `<f t="shared" ref="C1:D2" si="0">${formula}</f>`)
-    .replaceAll('<f>0</f>', '<f t="shared" si="0"/>')
-  setPartText(parts, sheet, text)
-  writeFileSync(join(folder, 'a.xlsx'), packParts(parts))
+  editPart(join(folder, 'a.xlsx'), SHEET, (xml) =>
+    xml
+      .replace('<f>0</f>', `<f t="shared" ref="C1:D2" si="0">${formula}</f>`)
+      .replaceAll('<f>0</f>', '<f t="shared" si="0"/>'),
+  )
   const last = `IF("Q1"=B2,'Q1'!B2,SUM(C:C,表1[Q3],$A$1))`
   for (const [source, expected] of [
     ['b.json', last],
     ['c.json', last.replace('=B2', '=B3')],
   ] as const) {
     office('新.xlsx', '--input', 'a.xlsx', '--input', source, '--overwrite')
-    const changed = partText(partsOf(join(folder, '新.xlsx')), sheet)
+    const changed = partText(partsOf(join(folder, '新.xlsx')), SHEET)
     expect(xmlDecode([...changed.matchAll(/<f>([^<]*)/g)].at(-1)![1]!)).toBe(expected)
   }
 })
@@ -486,13 +487,10 @@ test('what only the program can calculate keeps its result until something chang
     'd.json': '{"A1": 5}',
   })
   office('a.xlsx', '--input', 'a.json')
-  const parts = partsOf(join(folder, 'a.xlsx'))
-  const sheet = 'xl/worksheets/sheet1.xml'
-  const text = partText(parts, sheet)
-    .replace('<f>7<', '<f>IFERROR(GETPIVOTDATA("数",A1),0)<')
-    .replace('<f>9<', '<f>B4+1<') // of a circle, not even the program knows anything
-  setPartText(parts, sheet, text)
-  writeFileSync(join(folder, 'a.xlsx'), packParts(parts))
+  // Of a circle, not even the program knows anything.
+  editPart(join(folder, 'a.xlsx'), SHEET, (xml) =>
+    xml.replace('<f>7<', '<f>IFERROR(GETPIVOTDATA("数",A1),0)<').replace('<f>9<', '<f>B4+1<'),
+  )
   const resultsAfter = (change: string) => {
     const said = office('new.xlsx', '--input', 'a.xlsx', '--input', change, '--overwrite')
     return [
@@ -515,14 +513,12 @@ test('what only the program can calculate keeps its result until something chang
 test('a circle goes round until it rests where the workbook lets it', () => {
   const { office, folder } = startOffice({ 'a.json': '{"rows": [[1, "=7", "=8"]]}', 'b.json': '{"A1": 900}' })
   office('a.xlsx', '--input', 'a.json')
-  const parts = partsOf(join(folder, 'a.xlsx'))
   for (const [name, text, replacement] of [
-    ['xl/worksheets/sheet1.xml', '<f>7<', '<f>A1+C1<'],
-    ['xl/worksheets/sheet1.xml', '<f>8<', '<f>ROUND(B1*0.1,0)<'],
+    [SHEET, '<f>7<', '<f>A1+C1<'],
+    [SHEET, '<f>8<', '<f>ROUND(B1*0.1,0)<'],
     ['xl/workbook.xml', '<calcPr ', '<calcPr iterate="1" '],
   ] as const)
-    setPartText(parts, name, partText(parts, name).replace(text, replacement))
-  writeFileSync(join(folder, 'a.xlsx'), packParts(parts))
+    editPart(join(folder, 'a.xlsx'), name, (xml) => xml.replace(text, replacement))
   office('b.xlsx', '--input', 'a.xlsx', '--input', 'b.json')
   expect(office('--input', 'b.xlsx')).toContain('| 900 | 1000 | 100 |')
 })
@@ -548,13 +544,11 @@ test('a list that one formula fills grows and shrinks with its table, and what l
     'less.json': '{"A2": "北"}',
   })
   office('a.xlsx', '--input', 'a.json')
-  const parts = partsOf(join(folder, 'a.xlsx'))
-  const sheet = 'xl/worksheets/sheet1.xml'
-  const text = partText(parts, sheet)
-    .replace('<f>T(A1)<', '<f t="array" ref="C1:C2">_xlfn.UNIQUE(A1:A3)<')
-    .replace('<f>2<', '<f>COUNTA(_xlfn.ANCHORARRAY(C1))<')
-  setPartText(parts, sheet, text)
-  writeFileSync(join(folder, 'a.xlsx'), packParts(parts))
+  editPart(join(folder, 'a.xlsx'), SHEET, (xml) =>
+    xml
+      .replace('<f>T(A1)<', '<f t="array" ref="C1:C2">_xlfn.UNIQUE(A1:A3)<')
+      .replace('<f>2<', '<f>COUNTA(_xlfn.ANCHORARRAY(C1))<'),
+  )
   for (const [change, rows] of [
     ['more', ['北 | 5 | 北 | ', '南 | 7 | 南 | 4', '北 | 1 | 西 | 7', '西 | 9 | 东 | ', '东 | 4 |  | ']],
     ['less', ['北 | 5 | 北 | ', '北 | 7 |  | 1', '北 | 1 |  | 0']],
