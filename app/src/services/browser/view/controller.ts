@@ -151,7 +151,7 @@ export function createBrowserViewController({
     tabs: (args: TabsArgs) => operateTabs(args, { table, navigate: operations.navigate, close }),
     applyRoutes,
     setViewport: emulation.setViewport,
-    stageViewport: emulation.setViewport, // it makes no page
+    stageViewport: emulation.stageViewport,
     close,
   } satisfies BrowserEngine
 

@@ -50,19 +50,28 @@ export function createEmulation({ kit, livePages, onViewportChanged }: Emulation
     return Promise.all([grantPermissions(view), viewport && view.display.emulate(viewport)])
   }
 
+  /** Answers whether a page was there to take it. */
   async function recordViewport(viewport: Viewport | null) {
     kit().viewport = viewport
     onViewportChanged()
-    await Promise.all(livePages().map((page) => page.ask(page.view.display.emulate(viewport), ANSWER_WAIT_MS))).catch(
+    const pages = livePages()
+    await Promise.all(pages.map((page) => page.ask(page.view.display.emulate(viewport), ANSWER_WAIT_MS))).catch(
       (error) => {
         throw codedError('VIEWPORT_FAILED', `设置视口失败：${messageOf(error)}`)
       },
     )
+    return pages.length > 0
   }
 
   async function resetViewport() {
     if (kit().viewport) await recordViewport(null)
     return { ok: true, viewport: null, reset: true }
+  }
+
+  async function stageViewport(args: ViewportArgs) {
+    if (args.reset) return { ...(await resetViewport()), staged: true }
+    const viewport = normalizeViewport(args)
+    return { ok: true, viewport, staged: true, applied: await recordViewport(viewport) }
   }
 
   async function setViewport(args: ViewportArgs) {
@@ -117,6 +126,7 @@ export function createEmulation({ kit, livePages, onViewportChanged }: Emulation
     replayOn,
     prepareView,
     setViewport,
+    stageViewport,
     emulate,
   }
 }
