@@ -49,6 +49,27 @@ test.each(ENGINES)('%s outlives pages that hang, never load, open windows or los
   await expectStillUsable()
 })
 
+test('a click that was held back while the page hung holds back no later one', async () => {
+  const { on } = await startBrowserDesk()
+  const { open, call, attempt, read } = on('browserview')
+  await open('/')
+  await call('evaluate', {
+    script: `
+      const row = (name) => '<p><button name=' + name + ' onclick="document.title = this.name">' + name + '</button></p>'
+      document.body.innerHTML = ['Ann', 'Bob', 'Eve'].map(row).join('')
+      addEventListener('pointermove', () => {
+        document.body.insertAdjacentHTML('afterbegin', row('New'))
+        for (const end = Date.now() + 8000; Date.now() < end; );
+      }, { once: true })`,
+  })
+  expect(await attempt('click', { selector: '[name=Eve]', timeoutMs: 1000 })).toMatchObject({ ok: false })
+  const clickAnn = async () => {
+    await attempt('click', { selector: '[name=Ann]', timeoutMs: 1000 })
+    return read('document.title').catch(() => '')
+  }
+  await until(clickAnn).toBe('Ann')
+})
+
 test.each(ENGINES)(
   '%s lets a local page reach its neighbours, but no other file and not the bridge',
   async (engine) => {

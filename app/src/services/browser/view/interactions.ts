@@ -76,11 +76,18 @@ async function awaitClickPoint(call: ViewCall, target: Target, args: ClickArgs) 
   }
 }
 
-/** Answers whether the page heard of it, or null where it is too busy with the click to tell. */
+/** Answers whether the page heard of it, if it is not too busy with the click to tell. */
 async function press(call: ViewCall, target: Target, { x, y }: Point, how: Parameters<typeof sendMouseClickAt>[2]) {
   await call.evaluate(buildBeginClickScript(target, { x, y }))
-  await sendMouseClickAt(call, { x, y }, how)
-  return withTimeout(call.evaluate(buildEndClickScript()), PAUSE_MS.click, { mode: 'null' })
+  let ended: { result: { value?: unknown } } | null = null
+  try {
+    await sendMouseClickAt(call, { x, y }, how)
+  } finally {
+    // Also when the page hangs or the user stops the call: else no later click might reach the page.
+    const end = call.send('Runtime.evaluate', { expression: buildEndClickScript(), returnByValue: true })
+    ended = await withTimeout(end, PAUSE_MS.click, { mode: 'null' })
+  }
+  return ended?.result.value as Attempt | undefined
 }
 
 export async function click(call: ViewCall, args: ClickArgs, tries = 10): Promise<EngineResult> {
