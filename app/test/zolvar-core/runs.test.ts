@@ -431,6 +431,7 @@ test('one call outside a run: whole or streamed', async () => {
     { text: 'whole', reasoning: 'why', toolCalls: [look({ a: 1 })] },
     { text: ['in ', 'pieces'], usage: null },
     { text: 'hm, `a` and ``b`` or `c`.</think> `d` is `144`' },
+    { text: 'hm\n```\n12 * 12\n```</think>```\n144\n```' },
     { text: '`</think>` ends it:\n```\nhm\n</think>\n144\n```' },
     { reasoning: 'why', text: 'The mark </think> ends it.' },
   ])
@@ -453,6 +454,8 @@ test('one call outside a run: whole or streamed', async () => {
     content: '`d` is `144`',
     reasoning: 'hm, `a` and ``b`` or `c`.',
   })
+  const betweenBlocks = await core.bridge.invoke('llm.complete', call)
+  expect(betweenBlocks).toMatchObject({ content: '```\n144\n```', reasoning: 'hm\n```\n12 * 12\n```' })
   const quoting = await core.bridge.invoke('llm.complete', call)
   expect(quoting).toMatchObject({ content: expect.stringContaining('ends it:'), reasoning: null })
   const thoughtApart = await core.bridge.invoke('llm.complete', call)

@@ -39,8 +39,8 @@ export function createThinkingSplitter() {
 
 const countFences = (text: string) => text.match(/^ *(?:```|~~~)/gm)?.length ?? 0
 
-/** Within one line. */
-const CODE_SPAN = /(?<!`)(`+)(?!`).*?(?<!`)\1(?!`)/g
+/** Within one line. Three begin or end a block. */
+const CODE_SPAN = /(?<!`)(``?)(?!`).*?(?<!`)\1(?!`)/g
 
 /** What is quoted there is no mark: in a block that ends behind it, or in a span. */
 const isInCode = (text: string, at: number) =>
