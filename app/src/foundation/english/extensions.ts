@@ -74,6 +74,7 @@ export const EXTENSION_PHRASES: Phrases = {
   '「{}」没有以后的执行时间': '“{}” never comes',
   '本机现在是 {}': 'This machine’s time is {}',
   计划正在执行: 'The task is running already',
+  '定时 Agent': 'Scheduled agent',
   计划未在运行: 'The task is not running',
   '计划条数已达上限（{n} 条）：先删掉不再需要的计划，再建新的':
     'There are {n} tasks already, which is the limit: delete one first',

@@ -81,6 +81,7 @@ export const STEP_PHRASES: Phrases = {
   '命令成功（无输出）': 'Succeeded, without output',
   '输出 {n} 字': '{n} character(s) of output',
   已后台启动: 'Started in the background',
+  '已后台启动 PID {n}（{}': 'Started in the background, PID {n}',
   已转后台继续运行: 'Goes on in the background',
   新建: 'Created',
   已替换: 'Replaced',

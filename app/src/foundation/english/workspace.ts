@@ -113,7 +113,7 @@ export const WORKSPACE_PHRASES: Phrases = {
     'This checkpoint was dropped to save space: use a later one, or take back the whole turn',
   '远程工作区未连接，无法撤回文件': 'The remote workspace is not connected, so its files can’t be restored',
   '本轮有 shell 命令（host_exec）改过文件，撤回快照逐文件记不到它们，只能靠回合开始时的 git 树撤回。这次工作区不是 git 仓库（或拿不到回合开始树），这些改动没有还原':
-    'What this turn’s commands changed was not restored: that takes a git repository',
+    'What this turn’s commands changed was not restored: only taking back the whole turn does that, in a git repository',
   '本轮的命令可能改过工作区之外的内容，那里没有还原':
     'This turn’s commands may have changed things outside the workspace, which were not restored',
   '本轮之后 HEAD 又变过（有新的提交或换了分支），所有提交都保持不动：本轮改动只在工作区里撤回，请检查后自行提交':

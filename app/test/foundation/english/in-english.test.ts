@@ -1,6 +1,7 @@
 import { globSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { summarizeHostExecResult } from '../../../src/agent/tool-results/tool-result-summary.ts'
 import { recoveryReply } from '../../../src/agent/turn/stored-answer.ts'
 import { APP_ROOT } from '../../../src/foundation/base/app-root.ts'
 import {
@@ -49,6 +50,11 @@ test.for([
   ],
   [reportInEnglish, '失败：我的计划（周一）', '失败：我的计划（周一）'],
   [stepInEnglish, '2 处匹配 · 已截断', '2 matches · cut short'],
+  [
+    stepInEnglish,
+    summarizeHostExecResult({ detached: true, stdout: `已后台启动 PID 7（句柄 a；输出写入 /${'tmp/'.repeat(40)}）` }),
+    'Started in the background, PID 7',
+  ],
   [stepInEnglish, '失败：[X] 未设置工作空间', 'Failed: [X] No workspace is set'],
   [replyInEnglish, '调用失败：回答不完整', 'The request failed: The answer is incomplete'],
   [

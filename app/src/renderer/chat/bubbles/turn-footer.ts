@@ -3,7 +3,7 @@
 import { chatList, messages, type ViewMessage, type ViewMessageMeta } from '../../sessions/chat-state.ts'
 import { writeClipboardText } from '../../ui/clipboard.ts'
 import { fmtClock } from '../../ui/format.ts'
-import { type LabelKey, labelButton, t } from '../../ui/i18n.ts'
+import { type LabelKey, labelButton, shownReport, t } from '../../ui/i18n.ts'
 import { type IconName, icon } from '../../ui/icons.ts'
 import { elementOf, html } from '../../ui/markup.ts'
 import { showAgentToast } from '../../ui/toast.ts'
@@ -59,7 +59,7 @@ const withdrawButton = (row: ViewMessage) =>
   )
 
 export function buildMsgTurnFooter(row: ViewMessage, meta: TurnFooterMeta) {
-  const facts = [meta.modeLabel, meta.modelLabel, fmtClock(meta.ts)].filter(Boolean).join(' · ')
+  const facts = [shownReport(meta.modeLabel), meta.modelLabel, fmtClock(meta.ts)].filter(Boolean).join(' · ')
   const footer = elementOf(html`<div class="msg-turn-footer"><span class="msg-turn-meta">${facts}</span></div>`)
   const actions = footer.appendChild(elementOf(html`<div class="msg-turn-actions"></div>`))
   if (canWithdrawUserTurn(messages.indexOf(row))) actions.append(withdrawButton(row))

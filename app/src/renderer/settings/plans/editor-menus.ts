@@ -44,7 +44,7 @@ async function populateSkillMenu(skillId: string) {
   if (!skillMenu().getItem()) skillMenu().setValue('')
 }
 
-/** A model that is no longer offered survives the edit, and shows as such. */
+/** A model that is no longer offered survives the edit, and shows as such. So does one that Auto has picked in a chat. */
 function populateModelMenu(route: string, model: string) {
   const options: ModelOption[] = [
     { key: '', label: t('automation_default_model'), route: '', model: '' },
@@ -52,7 +52,8 @@ function populateModelMenu(route: string, model: string) {
   ]
   const listed = options.find((option) => (route ? option.route === route : option.model === model))
   const binding = route ? t('automation_kept_route', route) : t('automation_kept_model', model)
-  const kept = { key: MODEL_KEEP_KEY, label: t('automation_kept', binding), route, model }
+  const label = route.startsWith('auto-') ? `Auto · ${model}` : t('automation_kept', binding)
+  const kept = { key: MODEL_KEEP_KEY, label, route, model }
   modelMenu().setOptions(listed ? options : [...options, kept])
   modelMenu().setValue((listed ?? kept).key)
 }
