@@ -73,7 +73,8 @@ export async function openPdf({ path, bytes }: Input) {
   /** Of a form's fields, only boxes to tick have a state to be drawn in. Where it is missing, the value tells it. */
   const boxesOn = (page: number) =>
     annotationsOn(page).flatMap((field): Glyph[] => {
-      const state = textOf(field, 'AS') || (textOf(field, 'FT') === 'Btn' && textOf(field, 'V'))
+      const unnamed = library.FPDFAnnot_HasKey(field, 'AS') && 'ticked' // a state's name may be empty
+      const state = textOf(field, 'AS') || unnamed || (textOf(field, 'FT') === 'Btn' && textOf(field, 'V'))
       if (!state || library.FPDFAnnot_GetFlags(field) & HIDDEN) return []
       library.FPDFAnnot_GetRect(field, box)
       const [left, top, right, bottom] = fourNumbers()
