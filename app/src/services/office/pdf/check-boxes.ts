@@ -1,6 +1,6 @@
 // Puts the signs that tell which boxes of a form are ticked at their labels, in place of what is drawn there.
 import type { Glyph } from './pdfium.ts'
-import { isVisible } from './pieces.ts'
+import { isVisible, WORD_GAP } from './pieces.ts'
 
 const BOX_OR_TICK = /[\p{So}\p{Sk}\p{Co}×√]/u
 const TICK = /[✓-✘●■]/u
@@ -20,9 +20,10 @@ function turn(sign: Glyph, angle: number): Glyph {
 const gapTo = (sign: Glyph, { left, right }: Glyph) => Math.max(0, left - sign.right, sign.left - right)
 const middleOf = ({ baseline, size }: Glyph) => baseline + size / 3
 const offsetTo = (sign: Glyph, glyph: Glyph) => Math.abs(middleOf(glyph) - middleOf(sign))
+const distanceTo = (sign: Glyph, glyph: Glyph) => gapTo(sign, glyph) + offsetTo(sign, glyph)
 
-/** Before or behind the nearest letter, so that both are read together. */
-function addSign(glyphs: Glyph[], sign: Glyph) {
+/** Before or behind the nearest letter, so that both are read together. One upon or below a word goes behind that. */
+function placeOf(sign: Glyph, glyphs: Glyph[]) {
   const distances = glyphs.map((glyph) => {
     const isLetter = isVisible(glyph) && glyph.angle === sign.angle
     return isLetter ? gapTo(sign, glyph) + ACROSS_LINES * offsetTo(sign, glyph) : Infinity
@@ -30,8 +31,14 @@ function addSign(glyphs: Glyph[], sign: Glyph) {
   const least = distances.reduce((a, b) => Math.min(a, b))
   const [first, last] = [distances.indexOf(least), distances.lastIndexOf(least)] // the letters of a ligature lie together
   const letter = glyphs[first]!
-  const { baseline, size } = offsetTo(sign, letter) < Math.max(letter.size, sign.size) / 2 ? letter : sign
-  glyphs.splice(letter.left < sign.left ? last + 1 : first, 0, { ...sign, baseline, size })
+  const isInLine = offsetTo(sign, letter) < Math.max(letter.size, sign.size) / 2
+  const { baseline, size } = isInLine ? letter : sign
+  const wordEnd = isInLine ? /[\s/\p{So}\p{Co}\p{Lo}]/u : /\s/ // of Yes/No, □a□b or 是否, it marks one
+  const isWithinWord = ([before, next]: Glyph[]) =>
+    next && distanceTo(before!, next) < WORD_GAP * next.size && !wordEnd.test(before!.text + next.text)
+  let at = letter.left < sign.left ? last + 1 : first
+  while (isWithinWord(glyphs.slice(at - 1, at + 1))) at++
+  return { at, nearest: first, sign: { ...sign, baseline, size } }
 }
 
 export function withSigns(glyphs: Glyph[], boxes: Glyph[]): Glyph[] {
@@ -42,9 +49,11 @@ export function withSigns(glyphs: Glyph[], boxes: Glyph[]): Glyph[] {
   const written = glyphs.filter((glyph) => !BOX_OR_TICK.test(glyph.text) || !signs.some((sign) => isIn(sign, glyph)))
   if (!written.some(isVisible)) return [] // a scan
   // Where the fields of a form were made a part of its page, the ticks were written behind all labels.
-  const isApart = (glyph: Glyph, before: Glyph) => gapTo(glyph, before) + offsetTo(glyph, before) > glyph.size
+  const isApart = (glyph: Glyph, before: Glyph) => distanceTo(glyph, before) > glyph.size
   const ticks = written.filter((glyph, at) => at && TICK.test(glyph.text) && isApart(glyph, written[at - 1]!))
   const labels = written.filter((glyph) => !ticks.includes(glyph))
-  for (const sign of [...signs, ...ticks]) addSign(labels, sign)
+  const placed = [...signs, ...ticks].map((sign) => placeOf(sign, labels))
+  const inOrder = placed.toSorted((a, b) => a.at - b.at || a.nearest - b.nearest)
+  for (const { at, sign } of inOrder.toReversed()) labels.splice(at, 0, sign)
   return labels
 }

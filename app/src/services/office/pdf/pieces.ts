@@ -4,7 +4,7 @@ import { CHINESE, type Glyph } from './pdfium.ts'
 /** In heights of a letter, as are all sizes below. */
 const CELL_GAP = 1
 const SPACED_OUT = 0.35
-const WORD_GAP = 0.15
+export const WORD_GAP = 0.15
 const SAME_LINE = 0.4
 /** A value may stand a little higher than its label. */
 export const SAME_HEIGHT = 0.65
