@@ -116,8 +116,11 @@ function unfetchedPackages() {
 }
 
 function setUpPackages() {
-  const wanted = createHash('sha256').update(readFileSync(lockFile)).digest('hex')
-  const current = existsSync(stamp) && existsSync(runtime) ? readFileSync(stamp, 'utf8') : ''
+  const lock = readFileSync(lockFile)
+  const wanted = createHash('sha256').update(lock).digest('hex')
+  // Without them, the app would be built with other versions of the same packages.
+  const hasOwnPackages = existsSync(path.join(root, 'app/node_modules')) || !lock.includes('"app/node_modules/')
+  const current = existsSync(stamp) && existsSync(runtime) && hasOwnPackages ? readFileSync(stamp, 'utf8') : ''
   if (current !== wanted) {
     // Standard output belongs to the program that follows, so npm's own goes to standard error.
     const options = { stdio: ['ignore', 2, 2], shell: process.platform === 'win32' }
