@@ -96,13 +96,14 @@ const ENGINE_CHANGES: Record<string, [text: string, replacement: string][]> = {
 const engineAsExcel: Plugin = {
   name: 'engine-as-excel',
   setup({ onLoad }) {
-    for (const [file, changes] of Object.entries(ENGINE_CHANGES))
-      onLoad({ filter: new RegExp(`formula/${file}$`.replaceAll('/', String.raw`[\\/]`)) }, ({ path }) => ({
-        contents: changes.reduce((source, [text, replacement]) => {
-          if (!source.includes(text)) throw new Error(`${path} no longer has: ${text}`)
-          return source.replaceAll(text, replacement)
-        }, importOurs + readFileSync(path, 'utf8')),
-      }))
+    for (const [file, changes] of Object.entries(ENGINE_CHANGES)) {
+      const original = importOurs + readFileSync(inEngine(file), 'utf8')
+      const contents = changes.reduce((source, [text, replacement]) => {
+        if (!source.includes(text)) throw new Error(`${file} no longer has: ${text}`)
+        return source.replaceAll(text, replacement)
+      }, original)
+      onLoad({ filter: new RegExp(`formula/${file}$`.replaceAll('/', String.raw`[\\/]`)) }, () => ({ contents }))
+    }
   },
 }
 
