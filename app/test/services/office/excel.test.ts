@@ -310,12 +310,14 @@ test('a change touches its cells and what is calculated from them', () => {
     '错.json': '{"B9": 1}',
     '错名.json': '{"B3": "=销量!B3"}',
     '错格.json': '{"F2:G3": 1}',
+    '错项.json': '{"E2": {"value": 1, "format": "money"}}',
   })
   office('旧.xlsx', '--input', 'a.json')
   saveLikeExcel(join(folder, '旧.xlsx'))
   expect(office('新.xlsx', '--input', '旧.xlsx', '--input', '错.json')).toContain('写到 A9')
   expect(office('新.xlsx', '--input', '旧.xlsx', '--input', '错名.json')).toContain('工作表「销量」')
   expect(office('新.xlsx', '--input', '旧.xlsx', '--input', '错格.json')).toContain('"销售!B3:B9"')
+  expect(office('新.xlsx', '--input', '旧.xlsx', '--input', '错项.json')).toContain('可用：value like')
   expect(office('新.xlsx', '--input', '旧.xlsx', '--input', '改.json')).toContain('已写入')
   const text = office('--input', '新.xlsx')
   for (const row of [
@@ -358,6 +360,7 @@ test('a cell for dates takes no text that reads like its own and no year, and co
     ['A2', '010-12345678', '已写入'],
     ['A2', 'A-004', '已写入'],
     ['C2', '4月小计', '已写入'],
+    ['A2', 'Friday', '已写入'],
     ['A2', "'04/10/24", '已写入'],
   ] as const) {
     writeFileSync(join(folder, 'b.json'), JSON.stringify({ [address]: entry }))

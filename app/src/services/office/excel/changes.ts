@@ -4,6 +4,7 @@ import { isRecord, textOf } from '../../../foundation/base/unknown-value.ts'
 import { type Input, readJson, refuse } from '../format.ts'
 import { type Cell, isFormula, readCell } from './entry.ts'
 import type { Gap } from './insert-rows.ts'
+import { checkKeys } from './sheet-sources.ts'
 
 export interface Change {
   sheet: string
@@ -38,6 +39,7 @@ export function readChanges(source: Input, sheets: string[]): (Change | Insertio
   return Object.entries(written).flatMap(([key, given]): (Change | Insertion)[] => {
     const [, sheet = sheets[0]!, column = '', row = '', last] = ADDRESS.exec(key) ?? []
     const count = last ? Number(last) - Number(row) + 1 : 1
+    if (isRecord(given)) checkKeys(given, ['value', 'like'], `「${key}」`)
     const { value, like } = isRecord(given) ? given : { value: given, like: undefined }
     const isRows = Array.isArray(value) && value.every(Array.isArray)
     if (!Number(row) || count < 1 || (last && (isRows || !column)))

@@ -49,7 +49,7 @@ const A_DAY = 46_023
 /** In a cell that shows days, it would be another one than is meant, or a text that no filter by date finds. */
 function isMistaken({ value, format = '' }: Entry, dayFormat: string): boolean {
   if (typeof value === 'string')
-    return !!formOf(value) && formOf(displayNumber(A_DAY, dayFormat)).startsWith(formOf(value))
+    return /\d/.test(value) && formOf(displayNumber(A_DAY, dayFormat)).startsWith(formOf(value))
   // The days of our times have five digits: 2026 is one in 1905.
   return typeof value === 'number' && !SSF.is_date(format) && !(value >= 10_000 && value < 100_000)
 }

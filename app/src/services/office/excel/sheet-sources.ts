@@ -39,7 +39,7 @@ export interface Sheet {
 }
 
 /** A misspelt key would be passed over in silence. */
-function checkKeys(record: Record<string, unknown>, known: string[], place: string) {
+export function checkKeys(record: Record<string, unknown>, known: string[], place: string) {
   const wrong = Object.keys(record).find((key) => !known.includes(key))
   if (wrong) refuse(`${place}里没有 ${wrong} 这一项。可用：${known.join(' ')}`)
 }
