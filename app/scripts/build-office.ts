@@ -90,7 +90,7 @@ const ENGINE_CHANGES: Record<string, [text: string, replacement: string][]> = {
     ['hasUnescapedWildcard(lookupStr)', '$& && !args[1].rows.flat().some(({ text }) => text === lookupStr)'],
   ],
   // Headings of a table may differ by their blanks alone.
-  'syntax/tokenizer.js': [['value: result.trim()', 'value: result']],
+  'syntax/tokenizer.js': [['.trim()', '']],
 }
 
 const engineAsExcel: Plugin = {

@@ -292,6 +292,23 @@ function saveLikeExcel(path: string) {
   writeFileSync(path, packParts(parts))
 }
 
+/** As some programs write one: without a name, and without a word of it in the list of contents. */
+function addTable(parts: Parts, attributes: string, columns: string[], total = '') {
+  const entry = `<tableParts xmlns:r="${RELATIONS}"><tablePart r:id="rId1"/></tableParts></worksheet>`
+  setPartText(parts, SHEET, partText(parts, SHEET).replace('</worksheet>', entry))
+  const written = columns.map((name, at) => `<tableColumn id="${at + 1}" name="${name}">${total}</tableColumn>`)
+  setPartText(
+    parts,
+    'xl/tables/table1.xml',
+    `<table id="1" displayName="Table_1" ${attributes}><tableColumns>${written.join('')}</tableColumns></table>`,
+  )
+  setPartText(
+    parts,
+    'xl/worksheets/_rels/sheet1.xml.rels',
+    `<Relationships><Relationship Id="rId1" Type="${RELATIONS}/table" Target="../tables/table1.xml"/></Relationships>`,
+  )
+}
+
 const changedParts = (before: Parts, after: Parts) =>
   [...before.keys()].filter((name) => partText(before, name) !== partText(after, name))
 
@@ -441,20 +458,9 @@ test('a change reaches what is calculated with names, arrays, tables, merged or 
       `</autoFilter><mergeCells count="1"><mergeCell ref="A1:A2"/></mergeCells>
       <hyperlinks><hyperlink ref="A4" location="A1"/></hyperlinks>`,
     ],
-    ['</worksheet>', `<tableParts xmlns:r="${RELATIONS}"><tablePart r:id="rId1"/></tableParts></worksheet>`],
   ])
-  // As Google Sheets writes one: without a name and, for coloured rows, without headings.
-  setPartText(
-    parts,
-    'xl/tables/table1.xml',
-    `<table id="1" displayName="Table_1" ref="A1:A2" headerRowCount="0"><tableColumns><tableColumn id="1" name="Column1">
-      <totalsRowFormula>SUM(A1:A2)</totalsRowFormula></tableColumn></tableColumns></table>`,
-  )
-  setPartText(
-    parts,
-    'xl/worksheets/_rels/sheet1.xml.rels',
-    `<Relationships><Relationship Id="rId1" Type="${RELATIONS}/table" Target="../tables/table1.xml"/></Relationships>`,
-  )
+  // Without headings, as Google Sheets writes one for coloured rows.
+  addTable(parts, 'ref="A1:A2" headerRowCount="0"', ['Column1'], '<totalsRowFormula>SUM(A1:A2)</totalsRowFormula>')
   edit('xl/workbook.xml', [
     [
       '</sheets>',
@@ -469,6 +475,27 @@ test('a change reaches what is calculated with names, arrays, tables, merged or 
   )
   office('c.xlsx', '--input', 'a.xlsx', '--input', 'c.json')
   expect(partText(partsOf(join(folder, 'c.xlsx')), 'xl/tables/table1.xml')).toContain('>SUM(A1:A3)<')
+})
+
+test('a table and a rule for whole columns end with the sheet, and results follow its rows', () => {
+  const { office, folder } = startOffice({
+    'a.json': '{"sheets": [{"rows": [["货 ", "数"], ["甲", 1], ["乙", 2]]}, {"name": "计", "rows": [["=1", "=2"]]}]}',
+    'b.json': '{"4": [["丙", 7]]}',
+  })
+  office('a.xlsx', '--input', 'a.json')
+  const parts = partsOf(join(folder, 'a.xlsx'))
+  addTable(parts, 'ref="A1:AC1048576"', ['货 ', '数', ...Array.from({ length: 27 }, (_, at) => `列${at}`)])
+  writeFileSync(join(folder, 'a.xlsx'), packParts(parts))
+  const rule = '<dataValidations><dataValidation sqref="B2:B1048576"/></dataValidations>'
+  editPart(join(folder, 'a.xlsx'), SHEET, (xml) => xml.replace('</sheetData>', `</sheetData>${rule}`))
+  editPart(join(folder, 'a.xlsx'), 'xl/worksheets/sheet2.xml', (xml) =>
+    xml.replace('<f>1<', '<f>COUNTA(Table_1[货 ])<').replace('<f>2<', '<f>SUM(Table_1[数])<'),
+  )
+  office('b.xlsx', '--input', 'a.xlsx', '--input', 'b.json')
+  expect(office('--input', 'b.xlsx', '--sheet', '计')).toContain('| 1 | 3 | 10 |')
+  const changed = partsOf(join(folder, 'b.xlsx'))
+  expect(partText(changed, 'xl/tables/table1.xml')).toContain('ref="A1:AC1048576"')
+  expect(partText(changed, SHEET)).toContain(rule)
 })
 
 test('results follow a change in a workbook of 10,200 formulas', () => {

@@ -2,7 +2,7 @@
 import { xmlDecode, xmlEncode } from '@cj-tech-master/excelts'
 import { type Parts, partText, setPartText } from '../format.ts'
 import { relationsOf } from '../xml.ts'
-import { REFERENCES } from './references.ts'
+import { MAX_ROWS, REFERENCES } from './references.ts'
 
 /** Rows count from 1. */
 export interface Gap {
@@ -21,7 +21,7 @@ const FIXED = /^<(\w+:)?(mergeCell|f)\b/
 /** What ends right above the new rows takes them in, as a sum or a chart should, but not a heading. */
 export function moveReferences(text: string, gap: Gap, isSheet: boolean, grows = true): string {
   const { sheet, row: first, count } = gap
-  const moved = (row: string) => (Number(row) >= first ? Number(row) + count : row)
+  const moved = (row: string) => (Number(row) >= first ? Math.min(Number(row) + count, MAX_ROWS) : row)
   return text.replace(REFERENCES, (whole, prefix = '', place = '') => {
     const [, column, row, lastColumn, lastRow] = /^(\D*)(\d+)(?::(\D*)(\d+))?$/.exec(place) ?? []
     const named = prefix.slice(0, -1).replace(/^'|'$/g, '').replaceAll("''", "'")

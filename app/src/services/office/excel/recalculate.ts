@@ -10,8 +10,8 @@ import { childAt, childrenOf, mainPartOf, openPart, relationsOf, removePart, sav
 import type { Cell } from './entry.ts'
 import { calculate } from './formula.ts'
 import { type Gap, moveReferences } from './insert-rows.ts'
-import { moveFormula } from './references.ts'
-import { cellXml, formulaIn, putCells, replaceCells, writeOutShared } from './sheet-xml.ts'
+import { MAX_ROWS, moveFormula } from './references.ts'
+import { cellsIn, cellXml, formulaIn, putCells, replaceCells, writeOutShared } from './sheet-xml.ts'
 
 /** Where a file keeps its sheets, by their names. Those that are a single chart have no cells. */
 export function sheetParts(parts: Parts, book: string): Map<string, string> {
@@ -76,6 +76,17 @@ function withoutFilled(xml: string): string {
   )
 }
 
+/** Of whole columns the engine would fill every row. For it, such a table ends with what its `sheet` holds. */
+function endTable(table: string, sheet: string): string {
+  const [ref = '', start, first, last = 0] = / ref="([A-Z]+(\d+):[A-Z]+)(\d+)"/.exec(table) ?? []
+  if (Number(last) < MAX_ROWS / 2) return table
+  const rows = cellsIn(sheet).flatMap(({ address, content }) => (content ? utils.decode_cell(address).r + 1 : []))
+  const end = rows.findLast((row) => row <= Number(last) - Number(table.includes(' totalsRowCount="1"')))
+  return table
+    .replace(' totalsRowCount="1"', '')
+    .replace(ref, ` ref="${start}${Math.max(Number(first) + 1, end ?? 0)}"`)
+}
+
 /**
  * What formulas need. Pictures and charts may be of a kind that the engine can't open, and what comes from other files is
  * known only as the program stored it.
@@ -116,8 +127,11 @@ function calculable(parts: Parts, sheets: Map<string, string>): Parts {
       .replace(UNREADABLE, '')
       .replace(FILTERS, '')
       .replace(/\bIF(ERROR|NA)\((?=GETPIVOTDATA\()/g, 'GETPIVOTDATA(') // the engine lacks it, and that is no error to pass over
+    const related = relationsOf(parts, part)
+    for (const { type, target } of related)
+      if (type === 'table') setPartText(needed, target, endTable(partText(needed, target), calculated))
     // Excel never adds up what a filter hides, and the engine only if 109 asks for it in place of 9.
-    const isFiltered = [part, ...relationsOf(parts, part).map(({ target }) => target)].some((name) =>
+    const isFiltered = [part, ...related.map(({ target }) => target)].some((name) =>
       partText(parts, name).includes('filterColumn'),
     )
     setPartText(needed, part, isFiltered ? readable.replace(/\bSUBTOTAL\((?=\d,)/g, 'SUBTOTAL(10') : readable)

@@ -14,7 +14,7 @@ export const REFERENCES = new RegExp(
   'giu',
 )
 
-const MAX_ROWS = 1_048_576
+export const MAX_ROWS = 1_048_576
 const MAX_COLUMNS = 16_384
 /** Beyond the last row comes the first. */
 const wrapped = (at: number, length: number) => (at + length) % length
