@@ -20,7 +20,7 @@ const ENGINE_CHANGES: Record<string, [text: string, replacement: string][]> = {
   // It takes no text for a time, a date or an amount, and 0.1+0.2 for more than 0.3: Excel has 15 digits. To whoever asks
   // about a table, a cell is the text that it shows: LEFT(A2,7) of a date is its month, and `3503` is found as a number.
   'runtime/values.js': [
-    ['raw.trim()', 'String(ours.readCellText(raw).value).trim()'],
+    ['raw.trim()', 'String(ours.readCellText(raw, ours.firstDay()).value).trim()'],
     ['function toStringRV(v) {', '$& if (v.text) return v.text;'],
     ['return String(v.value)', 'return String(Number(v.value.toPrecision(15)))'],
     [
@@ -55,8 +55,21 @@ const ENGINE_CHANGES: Record<string, [text: string, replacement: string][]> = {
         const { bottom: last } = ctx.snapshot.worksheetsByName.get(sheet.toLowerCase()).dimensions;
         return buildRangeArray(ctx, session, sheet, top, left, Math.min(bottom, last), right);
       };
-      const entry = scalar.code === '#NAME?' ? ours.unknownResult(compiled.staticDeps, rangeAt) : { scalar, raw };`,
+      const { instance: { stored }, staticDeps: { cells, areas } } = compiled;
+      const entry = ours.resultOf({ scalar, raw }, stored, [...cells, ...areas], rangeAt, session.nameCache);`,
     ],
+    [
+      'expr.args.map(arg => dereferenceValue(evaluate(arg, ctx, session), ctx, session))',
+      `ours.argumentsOf(canonical, expr.args.map(arg => evaluate(arg, ctx, session)))
+        .map(arg => dereferenceValue(arg, ctx, session))`,
+    ],
+    // F6:OFFSET(F6,0,2) needs the place, and not what stands there. What else stands behind a colon, it doesn't know.
+    ['getCellValue(baseSheet, top, left, ctx, session)', 'rvCellRef(baseSheet, top, left)'],
+    ['buildRangeArray(ctx, session, baseSheet,', 'rvRef(baseSheet,'],
+    ['right.kind !== RVKind.Reference) {', '$& return ERRORS.NAME;'],
+    // Whole columns and rows begin with the first, also where that is empty.
+    ['ws.dimensions.top', '1'],
+    ['ws.dimensions.left', '1'],
     // What files have for A2#.
     [
       'if (canonical === "AREAS" &&',
@@ -77,14 +90,23 @@ const ENGINE_CHANGES: Record<string, [text: string, replacement: string][]> = {
     ['AST_CACHE_MAX_ENTRIES = 10000', 'AST_CACHE_MAX_ENTRIES = Infinity'],
     ['tokenize(formula)', 'tokenize(ours.knownFormula(formula))'],
     ['let evalOrder = topologicalSort(graph);', '$& evalOrder = ours.arraysFirst(evalOrder, compiledMap);'],
+    // What formulas hang on is asked in their order, or a long chain would fill the stack.
+    ['const previousGhosts', 'for (const key of evalOrder) session.resultCache.get(key)?.scalar.inputs?.();\n$&'],
     ['const plan = buildWritebackPlan(snapshot, [...compiledMap', 'ours.checkWork(session);\n$&'],
   ],
   'materialize/build-writeback-plan.js': [
-    ['return { error: v.code };', 'return { error: v.code, inputs: v.inputs };'],
+    ['return { error: v.code };', 'return { error: v.code, inputs: v.inputs?.() };'],
     ['computed.kind !== RVKind.Error ||', 'true ||'], // else it keeps an old result that it can't tell
   ],
   // It fills no other cells with an array from before formulas did so by themselves.
   'integration/workbook-adapter.js': [['model.isDynamicArray', `($& || model.shareType === 'array')`]],
+  'integration/formula-instance.js': [['sourceText: formula,', '$& stored: cell.value,']],
+  'functions/date.js': [
+    ['excelToDate(serial, isDate1904())', 'ours.dayOf(serial, $&)'],
+    ['dateToExcel(d, isDate1904())', 'ours.numberOfDay($&)'],
+  ],
+  // 4.35*100 is 434.99999999999994, and Excel rounds 435.
+  'functions/math.js': [['digits, round) {', '$& const plain = round; round = (n) => plain(+n.toPrecision(15));']],
   // Where a cell shows `8*5`, that is no pattern.
   'functions/lookup.js': [
     ['hasUnescapedWildcard(lookupStr)', '$& && !args[1].rows.flat().some(({ text }) => text === lookupStr)'],

@@ -94,6 +94,10 @@ test('formulas and formats show what Excel shows', () => {
   const results = {
     '=SUMIFS(C2:C4,A2:A4,">=2026-02-01")': '20',
     '=SUMIF(B2:D4,B2,C2:C4)': '17',
+    '=SUMIF(B2:B4,B2,C2)+AVERAGEIF(B:B,B2,C1)*2': '34',
+    '=SUM(C2:OFFSET(C2,1,0))': '13',
+    '=DAY(7)&"/"&MONTH(D9)&"/"&YEAR(D9)&TEXT(D9,"aaaa")&EOMONTH(D9,0)&DATE(1900,2,1)': '7/1/1900星期六3132',
+    '=ROUNDDOWN(0.03-0.01,2)&TRUNC(-4.35*100)&ROUNDUP(1.1*1.1,2)&ROUND(1250,-2)': '0.02-4351.211300',
     '=COUNTIF(B2:B4,"*公司")': '1',
     '=COUNTIF(B2:B4,"<>")': '3',
     '=SUMPRODUCT((MONTH(A2:A4)=2)*C2:C4)': '8',
@@ -511,7 +515,7 @@ test('results follow a change in a workbook of 10,200 formulas', () => {
 
 test('what only the program can calculate keeps its result until something changes that it looks at', () => {
   const { office, folder } = startOffice({
-    'a.json': '{"rows": [[1, "=7"], [2, "=A1+B1"], [3, "=B2*A3"], [4, "=9"]]}',
+    'a.json': '{"rows": [[1, "=7"], [2, "=A1+B1"], [3, "=B2*A3"], [4, "=9"], [5, "=3"], [6, "=4"]]}',
     'b.json': '{"A4": 5}',
     'c.json': '{"A3": 5}',
     'd.json': '{"A1": 5}',
@@ -519,7 +523,10 @@ test('what only the program can calculate keeps its result until something chang
   office('a.xlsx', '--input', 'a.json')
   // Of a circle, not even the program knows anything.
   editPart(join(folder, 'a.xlsx'), SHEET, (xml) =>
-    xml.replace('<f>7<', '<f>IFERROR(GETPIVOTDATA("数",A1),0)<').replace('<f>9<', '<f>B4+1<'),
+    xml
+      .replace('<f>7<', '<f>IFERROR(GETPIVOTDATA("数",A1),0)<')
+      .replace('<f>9<', '<f>B4+1<')
+      .replace('<f>3<', '<f>SUM(A1:A3)+"?"<'),
   )
   const resultsAfter = (change: string) => {
     const said = office('new.xlsx', '--input', 'a.xlsx', '--input', change, '--overwrite')
@@ -535,9 +542,9 @@ test('what only the program can calculate keeps its result until something chang
     ...results,
     ...Array(count).fill('（未算出）'),
   ]
-  expect(resultsAfter('b.json')).toEqual(left(1, '7', '8', '24'))
-  expect(resultsAfter('c.json')).toEqual(left(2, '7', '8'))
-  expect(resultsAfter('d.json')).toEqual(left(4))
+  expect(resultsAfter('b.json')).toEqual([...left(1, '7', '8', '24'), '3', '4'])
+  expect(resultsAfter('c.json')).toEqual([...left(3, '7', '8'), '4'])
+  expect(resultsAfter('d.json')).toEqual([...left(5), '4'])
 })
 
 test('a circle goes round until it rests where the workbook lets it', () => {
@@ -590,8 +597,9 @@ test('a list that one formula fills grows and shrinks with its table, and what l
 })
 
 test('a file from an old Mac, which counts its days from 1904, keeps them in a change and in a copy', () => {
+  const formula = '=TEXT(A3,"m/d")&TEXT(A3,"aaa")&COUNTIF(A:A,">=2026-02-01")'
   const { office, folder } = startOffice({
-    'a.json': JSON.stringify({ columns: ['日期', '天'], rows: [['2022-01-01', 366.5], ['2022-01-02']] }),
+    'a.json': JSON.stringify({ columns: ['日期', '天', ''], rows: [['2022-01-01', 366.5, formula], ['2022-01-02']] }),
     'b.json': '{"A3": "2026-03-01"}',
   })
   office('a.xlsx', '--input', 'a.json')
@@ -602,7 +610,7 @@ test('a file from an old Mac, which counts its days from 1904, keeps them in a c
   office('新.xlsx', '--input', 'mac.xlsx', '--input', 'b.json')
   office('合并.xlsx', '--input', '新.xlsx', '--input', 'a.xlsx')
   for (const name of ['新', '合并'])
-    expect(office('--input', `${name}.xlsx`)).toMatch(/\| 2026-01-02 \| 366\.50? \|\n\| 3 \| 2026-03-01 \|/)
+    expect(office('--input', `${name}.xlsx`)).toMatch(/\| 2026-01-02 \| 366\.50? \| 3\/1日1 \|\n\| 3 \| 2026-03-01 \|/)
 })
 
 test('new rows come in above the total, with all that is about the rows', () => {

@@ -36,12 +36,12 @@ const DAYS_TO_1970 = 25_569
 
 const partOfDay = ([hours = 0, minutes = 0, seconds = 0]: number[]) => (hours * 3600 + minutes * 60 + seconds) / 86_400
 
-function dateOf(text: string): CellValue | null {
+function dateOf(text: string, firstDay: number): CellValue | null {
   const [year = 0, month = 0, day = 0, ...time] = (DATE.exec(text) ?? []).slice(1).map((part) => Number(part ?? 0))
   const midnight = new Date(Date.UTC(year, month - 1, day))
   if (year < 1901 || midnight.getUTCMonth() !== month - 1 || midnight.getUTCDate() !== day) return null
   return {
-    value: midnight.getTime() / DAY_MS + DAYS_TO_1970 + partOfDay(time),
+    value: midnight.getTime() / DAY_MS + DAYS_TO_1970 - firstDay + partOfDay(time),
     format: FORMATS[/:/.test(text) ? 'datetime' : 'date'],
   }
 }
@@ -66,13 +66,13 @@ export const isDayFormat = (format: string) => SSF.is_date(format) && !/^[^dy]*[
 export const isIdentifier = (text: string) =>
   /^'\d+$|^0\d+$/.test(text) || (/^\d+$/.test(text) && text.length > MAX_PLAIN_DIGITS)
 
-export function readCellText(written: string): CellValue {
+export function readCellText(written: string, firstDay = 0): CellValue {
   // What is below zero may have its sign behind that of the currency, or stand in brackets: $(89.50), ($89.50).
   const text = written
     .trim()
     .replace(/^([¥￥$])([-(])/, '$2$1')
     .replace(/^\(([¥￥$].+)\)$/, '-$1')
-  const date = dateOf(text) ?? timeOf(text)
+  const date = dateOf(text, firstDay) ?? timeOf(text)
   if (date) return date
   const [, sign, currency, whole = '', fraction = '', percent] = NUMBER.exec(text) ?? []
   if (!whole || isIdentifier(text)) return { value: written }
@@ -121,7 +121,7 @@ export function showNumber(value: number, format: string): string {
   const [sign, decimals = '', thousands = ''] = IN_TEN_THOUSANDS.exec(format) ?? []
   if (sign)
     return showNumber(value / 10 ** (decimals.length + 3 * thousands.length), format.replace(sign, `.${decimals}`))
-  const weekday = '日一二三四五六'[(Math.floor(value) - 1) % 7]
+  const weekday = '日一二三四五六'[(Math.floor(value) + 6) % 7]
   const known = format.replace(CHINESE_FORMAT, (sign) =>
     /^a/i.test(sign) ? `"${sign.length > 3 ? '星期' : ''}${weekday}"` : sign.startsWith('G') ? 'General' : '',
   )

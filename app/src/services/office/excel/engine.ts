@@ -1,15 +1,34 @@
 // What the formula engine asks us while it calculates a workbook. The build puts these calls into it.
 import { hash } from 'node:crypto'
-import { cellsIn, failure, type Value } from './functions.ts'
+import { isRecord } from '../../../foundation/base/unknown-value.ts'
+import { cellsIn, failure, firstDay, type Value, wrapped } from './functions.ts'
 
 export { readCellText } from './cell-text.ts'
-export { haveOrder } from './functions.ts'
+export { firstDay, haveOrder } from './functions.ts'
 
 /** It takes the number of the first row for all of a range. Under a name of our own, it asks us. */
 const NUMBERS_OF_RANGE = /(?<![\w.])(ROW|COLUMN)(?=\([^()]*:)/gi
 
 /** It also takes the plus of =+A1 for a sum, even before a text. */
 export const knownFormula = (formula: string) => formula.replace(/^\+/, '').replace(NUMBERS_OF_RANGE, '$1NUMBERS')
+
+export const numberOfDay = (number: number) => (number < 61 && !firstDay() ? number - 1 : number)
+
+/** Excel's 1900 begins with a 0 January and has a 29 February. */
+export function dayOf(number: number, day: Date) {
+  if (number < 0 || number >= 61 || firstDay()) return day
+  const month = number < 32 ? 0 : 1
+  const date = Math.trunc(number) - 31 * month
+  return Object.assign(day, { getUTCFullYear: () => 1900, getUTCMonth: () => month, getUTCDate: () => date })
+}
+
+/** What SUMIF adds up begins where it is told, and is as large as what the condition looks at. */
+export function argumentsOf(name: string, args: { areas?: Record<string, number>[] }[]) {
+  const [range, target] = [args[0]?.areas?.[0], args[2]?.areas?.[0]]
+  if (!/^(SUM|AVERAGE)IF$/.test(name) || !range || !target) return args
+  const [bottom, right] = [target.top! + range.bottom! - range.top!, target.left! + range.right! - range.left!]
+  return args.with(2, { ...args[0], areas: [{ ...target, bottom, right }] })
+}
 
 /** One calculation. What the engine knows of names is forgotten wherever results change. */
 interface Session {
@@ -50,13 +69,23 @@ export function arraysFirst(order: string[], formulas: Map<string, { instance: {
   return [...order.filter((key) => formulas.get(key)!.instance.isDynamicArray), ...order]
 }
 
-/** Of a formula that the engine doesn't understand. While all that it looks at is the same, so is what the program found. */
-export function unknownResult(
-  { cells, areas }: Record<'cells' | 'areas', object[]>,
+/** Where only the program can tell: while all that the formula names is the same, so is the result that it `stored`. */
+export function resultOf(
+  { scalar, raw }: Record<'scalar' | 'raw', Value>,
+  stored: unknown,
+  places: object[],
   rangeAt: (place: object) => Value,
+  known: Session['nameCache'],
 ) {
-  const seen = [...cells, ...areas].map(rangeAt).flatMap(cellsIn)
-  const inputs = JSON.stringify(seen.map(({ value, code, inputs }) => value ?? [code, inputs]))
-  const result = { ...failure('#NAME?'), inputs: hash('md5', inputs) }
+  const { code } = scalar
+  if (!code || stored === null || isRecord(stored) || (raw.rows && code !== '#NAME?')) return { scalar, raw }
+  const markOf = (place: object) => {
+    const key = JSON.stringify(place)
+    if (known.has(key)) return known.get(key)!.value
+    known.set(key, wrapped('')) // this formula may stand there
+    const seen = cellsIn(rangeAt(place)).map(({ value, code, inputs }) => value ?? [code, inputs?.()])
+    return known.set(key, wrapped(hash('md5', JSON.stringify(seen)))).get(key)!.value
+  }
+  const result = { ...failure(code), inputs: () => places.map(markOf).join() } // once all is calculated
   return { scalar: result, raw: result }
 }

@@ -11,7 +11,7 @@ export interface Value {
   kind: number
   value?: Plain
   code?: string
-  inputs?: string
+  inputs?: () => string
   rows?: Value[][]
   height?: number
   width?: number
@@ -173,11 +173,14 @@ const OF_ONE_CELL = `ISNUMBER ISTEXT ISNONTEXT ISLOGICAL ISBLANK ISERROR ISERR I
   NUMBERVALUE TEXTBEFORE TEXTAFTER REGEXTEST REGEXEXTRACT REGEXREPLACE
   YEAR MONTH DAY HOUR MINUTE SECOND WEEKDAY WEEKNUM ISOWEEKNUM DATE TIME TIMEVALUE DATEDIF DAYS
   DAYS360 EDATE EOMONTH YEARFRAC QUOTIENT MROUND
-  INT ABS SIGN MOD POWER SQRT EXP LN LOG LOG10 TRUNC ROUNDUP ROUNDDOWN CEILING FLOOR EVEN ODD`.split(/\s+/)
+  INT ABS SIGN MOD POWER SQRT EXP LN LOG LOG10 TRUNC ROUND ROUNDUP ROUNDDOWN CEILING FLOOR EVEN ODD`.split(/\s+/)
 /** They look up each cell of their first argument in the others. */
 const LOOKUPS = ['MATCH', 'VLOOKUP', 'HLOOKUP', 'LOOKUP', 'RANK', 'RANK.EQ']
 
 export const ownFunction = (name: string): Invoke => lookupFunction(name).invoke
+
+/** Whether the workbook that is calculated counts its days from 1904, and how many it leaves out. */
+export const firstDay = () => 36_526 - Number(ownFunction('DATE')([2000, 1, 1].map(wrapped)).value)
 
 const ofPlain =
   (calculate: (...values: Plain[]) => Plain): Invoke =>
@@ -205,11 +208,8 @@ export const FUNCTIONS = described({
   DATEVALUE: ofPlain((text) => ownFunction('DATEVALUE')([wrapped(text!)]).value ?? Math.floor(numberMeant(text!))),
   TEXT: ofPlain((value, format) => {
     const number = numberMeant(value!)
-    return Number.isNaN(number) ? value! : showNumber(number, String(format))
-  }),
-  ROUND: ofPlain((value, digits) => {
-    const [number, scale] = [numberMeant(value!), 10 ** Number(digits)]
-    return (Math.sign(number) * Math.round(Number((Math.abs(number) * scale).toPrecision(15)))) / scale
+    const skipped = isDayFormat(String(format).replace('aaa', 'd')) ? firstDay() : 0
+    return Number.isNaN(number) ? value! : showNumber(number + skipped, String(format))
   }),
   ...invokesOf(OF_ONE_CELL, (name) => (args) => forEachCell(args, ownFunction(name))),
   ...invokesOf(LOOKUPS, (name) => ([wanted, ...args]) => {
@@ -230,11 +230,7 @@ export const FUNCTIONS = described({
     const given = args.map((arg) => (arg.kind === BOOLEAN ? wrapped(Number(arg.value)) : arg))
     return summaryOf(name, given.flatMap(cellsIn))
   }),
-  ...invokesOf(['SUMIF', 'AVERAGEIF'], (name) => ([range, criterion, target = range]) => {
-    const cellsBeside = (row: Value[], down: number) =>
-      row.map((_, across) => rowsIn(target!)[down]?.[across] ?? wrapped(null))
-    return summarize(name, { ...range!, rows: rowsIn(range!).map(cellsBeside) }, [range!, criterion!])
-  }),
+  ...invokesOf(['SUMIF', 'AVERAGEIF'], (name) => (args) => summarize(name, args[2] ?? args[0]!, args.slice(0, 2))),
   ...invokesOf(
     ['SUMIFS', 'AVERAGEIFS', 'MAXIFS', 'MINIFS'],
     (name) => (args) => summarize(name, args[0]!, args.slice(1)),

@@ -139,12 +139,13 @@ function calculable(parts: Parts, sheets: Map<string, string>): Parts {
   return needed
 }
 
-/** What the engine says of a formula that it doesn't understand. A mark of all that this looks at follows. */
+/** What the engine says of a formula that it doesn't understand. */
 const UNKNOWN = /^#(NAME\?|REF!|CALC!|SPILL!)/
 
 /**
- * Of each cell, by `Sheet!A1`, and by `Sheet!A1:` which cells the formula there fills, if several, such as `A1:A9`. `gaps`
- * are rows that have come in since. Null where the engine can't tell.
+ * Of each cell, by `Sheet!A1`, and by `Sheet!A1:` which cells the formula there fills, if several, such as `A1:A9`. By
+ * `Sheet!A1?` a mark of what it names, if only the program can calculate it. `gaps` are rows that have come in since. Null
+ * where the engine can't tell.
  */
 async function resultsOf(parts: Parts, sheets: Map<string, string>, gaps: Gap[] = []) {
   installFormulaEngine() // or it takes no name for a formula
@@ -162,12 +163,15 @@ async function resultsOf(parts: Parts, sheets: Map<string, string>, gaps: Gap[] 
     sheet.eachRow((row) =>
       row.eachCell((cell) => {
         const result = cell.result ?? (cell.formula ? 0 : cell.value) // 0 is what an empty cell comes to
-        const { error, inputs = '' } = fieldsOf(result)
-        const value = result instanceof Date ? dateToExcel(result) : error ? `${error}${inputs}` : result
+        const { error, inputs } = fieldsOf(result)
+        const value = result instanceof Date ? dateToExcel(result) : (error ?? result)
         if (isRecord(value)) return // a text in several colours, or no formula that the engine knows
         const { ref } = fieldsOf(cell.model)
-        for (const address of ref && UNKNOWN.test(textOf(value)) ? addressesIn(textOf(ref)) : [cell.address])
-          results.set(`${sheet.name}!${moved(address)}`, value as Cell)
+        for (const address of ref && UNKNOWN.test(textOf(value)) ? addressesIn(textOf(ref)) : [cell.address]) {
+          const place = `${sheet.name}!${moved(address)}`
+          results.set(place, value as Cell)
+          if (inputs) results.set(`${place}?`, textOf(inputs))
+        }
       }),
     )
     for (const { worksheetId, sourceRow, sourceCol, rows, cols } of getPersistentSpillMap(book).values()) {
@@ -209,9 +213,11 @@ export async function updateResults(parts: Parts, sheets: Map<string, string>, o
 
     const update = (address: string, attributes: string, content: string, formula?: string) => {
       const [old, result] = resultsAt(address)
-      const isSame = before && old === result && result !== '#CALC!' // of a circle nothing is known
-      if (isSame && / t="str"|<(\w+:)?v\b[^>]*>[^<]/.test(attributes + content)) return undefined
-      const known = UNKNOWN.test(String(result)) ? null : result!
+      const [seen, inputs] = resultsAt(`${address}?`)
+      const isSame = before && old === result && seen === inputs && result !== '#CALC!' // of a circle nothing is known
+      const hasResult = / t="str"|<(\w+:)?v\b[^>]*>[^<]/.test(attributes + content)
+      if (isSame && hasResult) return undefined
+      const known = UNKNOWN.test(String(result)) || (inputs && (seen || !hasResult)) ? null : result!
       if (formula && known === null) leftCount++
       return cellXml(prefix, attributes, known, formula)
     }

@@ -71,7 +71,9 @@ async function fillInResults({ SheetNames, Sheets }: WorkBook, parts: Parts) {
     const result = results?.get(place) ?? null
     if (typeof result === 'number')
       Object.assign(cell, { t: 'n', v: result, w: displayNumber(result, textOf(cell.z) || 'General') })
-    else if (result !== null) Object.assign(cell, { t: 's', v: String(result), w: String(result) })
+    // A single one was left out because the engine can't tell, and its error would be false.
+    else if (result !== null && (missing === formulas || !String(result).startsWith('#')))
+      Object.assign(cell, { t: 's', v: String(result), w: String(result) })
   }
 }
 
