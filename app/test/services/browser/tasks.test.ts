@@ -287,6 +287,21 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     expect(await read('[document.title, document.querySelector("input").value]')).toEqual(['Eve', 'Hi'])
   },
 
+  async 'a side menu that is folded away'({ open, call, attempt, read }) {
+    await open('/')
+    await call('evaluate', {
+      script: `
+        document.body.innerHTML = '<style>nav { position: fixed; left: -200px; width: 200px; transition: left 0.3s } .open { left: 0 }</style>' +
+          '<button onclick="menu.className = \\'open\\'">Menu</button><nav id="menu"><a href="#room">Room</a></nav>' +
+          '<a id="edge" href="#edge" style="position: fixed; top: 50%; left: -90px; width: 100px">Edge</a>'
+        document.onclick = ({ target }) => { document.title += target.localName + ',' }
+        document.title = ''`,
+    })
+    expect(await attempt('click', { selector: 'nav a', timeoutMs: 500 })).toMatchObject({ ok: false })
+    for (const selector of ['#edge', 'button', 'nav a']) await call('click', { selector })
+    expect(await read('[document.title, location.hash]')).toEqual(['a,button,a,', '#room'])
+  },
+
   async 'a page that strips what its server did not send'({ open, call, read }) {
     await open('/')
     await call('evaluate', {

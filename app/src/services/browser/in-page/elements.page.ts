@@ -230,17 +230,26 @@ function rectsIn(node: Node) {
   return range.getClientRects()
 }
 
-/** Where a click reaches the element: of a link that wraps, the middle of its box may lie beside both of its lines. */
-export function aimAt(element: Element): Aim {
-  const ofLabel = hasTag(element, 'label') ? textNodesIn(element).flatMap(rectsIn).take(MAX_AIMS) : []
-  const parts = [undefined, ...[...element.getClientRects()].slice(0, MAX_AIMS), ...ofLabel]
-  const aims = parts.map((part) => tryAim(element, centreOf(absoluteRect(element, part))))
-  return aims.find(({ coveredBy }) => !coveredBy) ?? aims[0]!
+/** What the window shows of a part of an element. A field may have no size at all. */
+function shownOf(part: Box, { innerWidth, innerHeight }: Window): Box[] {
+  const [x, y] = [Math.max(0, part.x), Math.max(0, part.y)]
+  const width = Math.min(innerWidth, part.x + part.width) - x
+  const height = Math.min(innerHeight, part.y + part.height) - y
+  return width < Math.min(1, part.width) || height < Math.min(1, part.height) ? [] : [{ x, y, width, height }]
 }
 
-export function tryAim(element: Element, at: Point): Aim {
+/** Where a click reaches the element: of a link that wraps, the middle of its box may lie beside both of its lines. */
+export function aimAt(element: Element): Aim | undefined {
+  const ofLabel = hasTag(element, 'label') ? textNodesIn(element).flatMap(rectsIn).take(MAX_AIMS) : []
+  const parts = [element.getBoundingClientRect(), ...[...element.getClientRects()].slice(0, MAX_AIMS), ...ofLabel]
+  const shown = parts.flatMap((part) => shownOf(part, element.ownerDocument.defaultView ?? window))
+  const aims = shown.flatMap((part) => tryAim(element, centreOf(absoluteRect(element, part))) ?? [])
+  return aims.find(({ coveredBy }) => !coveredBy) ?? aims[0]
+}
+
+export function tryAim(element: Element, at: Point): Aim | undefined {
   const hit = hitTestAt(document, at)
-  if (!hit) return at
+  if (!hit) return undefined
   if (isFrameElement(hit)) return { ...at, crossOriginFrame: true }
   if (isLabelOf(element, hit)) return { ...at, ownLabel: true }
   // "I accept the terms": the link in there would leave the page with its form, and tick nothing.

@@ -15,6 +15,12 @@ declare global {
 
 const NAME_LENGTH = 60
 const INVISIBLE: Failure = { ok: false, error: '元素不可见', errorCode: 'TARGET_INVISIBLE' }
+const OUTSIDE: Failure = {
+  ...INVISIBLE,
+  error: '元素在视口之外，滚动也到不了',
+  suggestedFix:
+    '若在收起的菜单里，先点展开它的按钮（快照里没有就用 mode=all 重新 browser_snapshot）；若是链接，可用 browser_navigate 打开它的 href；若是勾选框，点它的 label',
+}
 
 /** Also for what lies inside one. A disabled group of fields may hold links, which work. */
 const DISABLED_CONTROL = ['button', 'input', 'select', 'textarea', 'option'].map((tag) => `${tag}:disabled`).join()
@@ -29,7 +35,9 @@ function clickPointOf(element: Element): Attempt<ClickPoint> {
   // An input that is not laid out at all has its box in the page's corner, where a click would hit something else.
   const isPlacedInput = hasTag(element, 'input') && isLaidOut(element)
   if (isEmptyBox(box) && !isPlacedInput) return INVISIBLE
-  const { x, y, coveredBy, crossOriginFrame, ownLabel } = aimAt(element)
+  const aim = aimAt(element)
+  if (!aim) return OUTSIDE
+  const { x, y, coveredBy, crossOriginFrame, ownLabel } = aim
   return {
     ok: true,
     ...{ x, y },
@@ -49,7 +57,7 @@ const MOVED: Failure = { ok: false, error: '元素一直在移动，没有点击
 function hasMovedFrom(aim: Point, element: Element) {
   const { x, y, width, height } = absoluteRect(element)
   const isThere = aim.x >= x && aim.x <= x + width && aim.y >= y && aim.y <= y + height
-  return !isThere && Boolean(tryAim(element, aim).coveredBy)
+  return !isThere && Boolean(tryAim(element, aim)?.coveredBy)
 }
 
 const CLICKS = ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click', 'auxclick', 'dblclick', 'contextmenu']

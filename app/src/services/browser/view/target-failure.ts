@@ -41,7 +41,7 @@ export async function targetFailure(call: ViewCall, args: ElementArgs, primary: 
     errorCode,
     error,
     url: call.page.state.url,
-    retryable: true,
+    retryable: !suggestedFix, // which wants something else first
     diagnostics,
     snapshotId,
     currentSnapshotId,
