@@ -272,19 +272,23 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
   },
 
   async 'a list that grows as the mouse comes'({ open, call, read }) {
-    await open('/')
-    await call('evaluate', {
-      script: `
-        const row = (name) => '<p><button name=' + name + ' onclick="document.title = this.name">' + name + '</button></p>'
-        document.body.innerHTML = ['Ann', 'Bob', 'Eve'].map(row).join('') + '<p><input></p>'
-        window.grow = () => document.body.insertAdjacentHTML('afterbegin', row('New'))`,
-    })
-    const growOnce = () => call('evaluate', { script: `addEventListener('pointermove', grow, { once: true })` })
-    await growOnce()
-    await call('click', { selector: '[name=Eve]' })
-    await growOnce()
-    await call('type', { selector: 'input', text: 'Hi' })
-    expect(await read('[document.title, document.querySelector("input").value]')).toEqual(['Eve', 'Hi'])
+    await open('/frames')
+    for (const frame of ['0', 'main']) {
+      await call('evaluate', {
+        frame,
+        script: `
+          const row = (name) => '<p><button name=' + name + ' onclick="document.title = this.name">' + name + '</button></p>'
+          document.body.innerHTML = ['Ann', 'Bob', 'Eve'].map(row).join('') + '<p><input></p>'
+          window.grow = () => document.body.insertAdjacentHTML('afterbegin', row('New'))`,
+      })
+      const growOnce = () =>
+        call('evaluate', { frame, script: `addEventListener('pointermove', grow, { once: true })` })
+      await growOnce()
+      await call('click', { selector: '[name=Eve]', frame })
+      await growOnce()
+      await call('type', { selector: 'input', text: 'Hi', frame })
+      expect(await read('[document.title, document.querySelector("input").value]', frame), frame).toEqual(['Eve', 'Hi'])
+    }
   },
 
   async 'a side menu that is folded away'({ open, call, attempt, read }) {

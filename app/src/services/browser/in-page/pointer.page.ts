@@ -2,7 +2,7 @@
 import { oneLine } from '../../../foundation/base/unknown-value.ts'
 import { isRefFailureError } from '../element-refs.ts'
 import { aimAt, centreOf, describeElement, isEmptyBox, isLaidOut, labelOf, tryAim } from './elements.page.ts'
-import { absoluteRect, framePathOf, hasTag } from './frames.page.ts'
+import { absoluteRect, framePathOf, hasTag, readableFrames } from './frames.page.ts'
 import type { Attempt, ClickPoint, Failure, Point, Target } from './reports.ts'
 import type { PageScripts } from './scripts.ts'
 import { resolveNamed, withNamed, withTarget } from './targets.page.ts'
@@ -83,8 +83,11 @@ export const beginClick: PageScripts['beginClick'] = (target, aim) => {
     event.preventDefault()
     event.stopImmediatePropagation()
   }
-  for (const type of ['pointerover', 'pointermove']) addEventListener(type, look, options)
-  for (const type of CLICKS) addEventListener(type, hear, options)
+  // A frame's events are heard only there, and another one may have come under the mouse.
+  for (const { doc } of readableFrames()) {
+    for (const type of ['pointerover', 'pointermove']) doc.defaultView?.addEventListener(type, look, options)
+    for (const type of CLICKS) doc.defaultView?.addEventListener(type, hear, options)
+  }
   window.__zolvarEndClick = () => {
     listening.abort()
     return found?.ok === false && isRefused() ? found : { ok: true }
