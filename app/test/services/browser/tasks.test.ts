@@ -271,7 +271,7 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     }
   },
 
-  async 'a list that grows as the mouse comes'({ open, call, read }) {
+  async 'a list that grows as the mouse comes, and takes long to draw'({ open, call, read }) {
     await open('/frames')
     for (const frame of ['0', 'main']) {
       await call('evaluate', {
@@ -279,7 +279,10 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
         script: `
           const row = (name) => '<p><button name=' + name + ' onclick="document.title = this.name">' + name + '</button></p>'
           document.body.innerHTML = ['Ann', 'Bob', 'Eve'].map(row).join('') + '<p><input></p>'
-          window.grow = () => document.body.insertAdjacentHTML('afterbegin', row('New'))`,
+          window.grow = () => {
+            document.body.insertAdjacentHTML('afterbegin', row('New'))
+            requestAnimationFrame(() => { for (const end = Date.now() + 500; Date.now() < end; ); })
+          }`,
       })
       const growOnce = () =>
         call('evaluate', { frame, script: `addEventListener('pointermove', grow, { once: true })` })

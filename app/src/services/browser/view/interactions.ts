@@ -51,6 +51,8 @@ import { sendKeyPress, sendMouseClickAt, sendMouseDragAt, sendMouseMove } from '
 import { orNull, type ViewCall } from './view-call.ts'
 
 const CLICK_RETRY_MS = 200
+/** For a page that draws to tell whether it has held the click back. */
+const ANSWER_WAIT_MS = 3000
 const PAUSE_MS = { click: 300, doubleClick: 350, focus: 60, insert: 50, key: 50, hover: 120, drag: 200 }
 
 function requireTarget(args: ElementArgs, message: string): Target {
@@ -85,7 +87,7 @@ async function press(call: ViewCall, target: Target, { x, y }: Point, how: Param
   } finally {
     // Also when the page hangs or the user stops the call: else no later click might reach the page.
     const end = call.send('Runtime.evaluate', { expression: buildEndClickScript(), returnByValue: true })
-    ended = await withTimeout(end, PAUSE_MS.click, { mode: 'null' })
+    ended = await withTimeout(end, ANSWER_WAIT_MS, { mode: 'null' })
   }
   return ended?.result.value as Attempt | undefined
 }
