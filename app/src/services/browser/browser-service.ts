@@ -220,7 +220,7 @@ export function createBrowserService({ log, createView, ...confirmations }: Brow
     const arrival = { sessionId }
     arriving = arrival
     if (dispatch.ownerEngine(sessionId) === ENGINE_PLAYWRIGHT) dispatch.beginCopy(sessionId)
-    await view.navigate(url, { waitUntil: 'domcontentloaded' }).catch(() => {}) // the pane tells
+    await view.navigate(url, { waitUntil: 'domcontentloaded', unasked: true }).catch(() => {}) // the pane tells
     if (arriving === arrival) arriving = null
   }
 

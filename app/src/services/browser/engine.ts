@@ -77,7 +77,7 @@ export interface EngineResult {
 }
 
 export type ElementArgs<Name extends string = never> = CallArgs<'ref' | 'selector' | 'frame' | Name>
-export type LoadArgs = CallArgs<'waitUntil'>
+export type LoadArgs = CallArgs<'waitUntil' | 'unasked'>
 export type SnapshotArgs = CallArgs<'mode' | 'interactive' | 'maxElements' | 'delayMs' | 'frame' | 'snapshotId'>
 export type ClickArgs = ElementArgs<'button' | 'clickCount' | 'force'>
 export type TypeArgs = ElementArgs<'text' | 'clear'>

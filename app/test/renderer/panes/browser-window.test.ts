@@ -146,6 +146,12 @@ test('the pane shows the page of a turn, takes the user’s input, and closes ag
   await answered(page, 'First done')
   await page.waitForSelector('#artifacts-panel', { state: 'hidden' })
 
+  const session = await viewedSession(page)
+  await newChat(page)
+  await view(page, session)
+  await until(() => pane.read('document.title').catch(() => '')).toBe('Lamp') // loaded again, for nobody to see yet
+  expect(await page.isHidden('#artifacts-panel')).toBe(true)
+
   await showPane(page, 'files')
   await page.focus('#chat-input')
   await send(page, '再用浏览器打开一次')

@@ -49,7 +49,7 @@ export async function navigate(call: ViewCall, url: string, args: LoadArgs) {
   const { page } = call
   const ms = numberWithin(args.timeoutMs, 3000, 120_000, 60_000)
   let note: string | undefined
-  call.panel.requestAutoOpenPanel()
+  if (!args.unasked) call.panel.requestAutoOpenPanel() // not for a page that only comes back with its session
   page.view.session.tell('Network.setCacheDisabled', { cacheDisabled: isUnderWork(url) })
   if (isSamePlace(page.state.url, url)) return reload(call, args)
   const partly = await load(page, args, { ms, message: `导航超时（${ms}ms）: ${url}` }, async () => {
