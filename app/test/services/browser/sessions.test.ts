@@ -151,6 +151,9 @@ test.each(ENGINES)('%s saves no form of which the model filled in only a part', 
   expect(await saved(fill(price, '30'), enter, click)).toBe('Cake,3,25')
   expect(textOfRequest(app.model.requests.at(-1)!).match(/「[^」]*Cake[^」]*」，现在属于「[^」]*Tart/g)).toHaveLength(3)
   expect(await saved(fill(price, '30'), enter)).toBe('Tart,3,30')
+  await call('evaluate', { script: `document.querySelector('b').style = 'position: fixed; left: -99px'` })
+  const folded = { name: 'browser_click', args: { engine, selector: 'b', timeoutMs: 500 } }
+  expect(await saved(folded, fill(price, '40'), enter)).toBe('Tart,3,30')
 })
 
 test('a click that still waits for its button when the user stops the run is never made', async () => {

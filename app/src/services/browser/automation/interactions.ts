@@ -61,13 +61,13 @@ async function failureOf({ signal }: PageCall, work: Promise<unknown>): Promise<
 const attemptIn = <Facts>({ entry }: Located, script: PageScript<Attempt<Facts>>) =>
   runIn(entry.frame, script).catch((error): Failure => ({ ok: false, error: messageOf(error) }))
 
-async function clickFailure(call: PageCall, args: ClickArgs, target: Located, reason: string, point: Attempt) {
+async function clickFailure(call: PageCall, args: ClickArgs, target: Located, reason: string) {
   const diagnostics = await diagnoseTarget(call, args, target, reason)
   const { occludedBy: cover } = diagnostics
   if (!cover)
     return codedError('CLICK_FAILED', reason, {
       diagnostics,
-      suggestedFix: (!point.ok && point.suggestedFix) || '用 browser_frames 确认 frame，或换 selector/ref',
+      suggestedFix: '用 browser_frames 确认 frame，或换 selector/ref',
     })
   return codedError('TARGET_OCCLUDED', `${reason}（被 ${cover.tag}${cover.id ? `#${cover.id}` : ''} 遮挡）`, {
     diagnostics,
@@ -110,7 +110,9 @@ export async function click(call: PageCall, args: ClickArgs) {
     }
     if (/performing click action\s*$/.test(reason)) throw codedError('PAGE_TIMEOUT', reason) // the page is busy with it
     call.record('click', { ok: false, error: reason })
-    throw await clickFailure(call, args, target, reason, point)
+    const now = await attemptIn(target, buildClickCoordsScript(target.inFrame))
+    if (!now.ok && now.errorCode === 'TARGET_OUTSIDE') throw new Refusal(now)
+    throw await clickFailure(call, args, target, reason)
   }
   call.record('click', actedOn(args, target))
   return { ok: true, name, ...how, clickedVia: 'locator', ...target.place }

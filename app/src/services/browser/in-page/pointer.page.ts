@@ -5,7 +5,7 @@ import { aimAt, centreOf, describeElement, isEmptyBox, isLaidOut, labelOf, tryAi
 import { absoluteRect, framePathOf, hasTag, readableFrames } from './frames.page.ts'
 import type { Attempt, ClickPoint, Failure, Point, Target } from './reports.ts'
 import type { PageScripts } from './scripts.ts'
-import { resolveNamed, withNamed, withTarget } from './targets.page.ts'
+import { HELD_BACK, resolveNamed, withNamed, withTarget } from './targets.page.ts'
 
 declare global {
   interface Window {
@@ -16,8 +16,9 @@ declare global {
 const NAME_LENGTH = 60
 const INVISIBLE: Failure = { ok: false, error: '元素不可见', errorCode: 'TARGET_INVISIBLE' }
 const OUTSIDE: Failure = {
-  ...INVISIBLE,
-  error: '元素在视口之外，滚动也到不了',
+  ok: false,
+  error: `元素在视口之外，滚动也到不了；${HELD_BACK}`,
+  errorCode: 'TARGET_OUTSIDE',
   suggestedFix:
     '若在收起的菜单里，先点展开它的按钮（快照里没有就用 mode=all 重新 browser_snapshot）；若是链接，可用 browser_navigate 打开它的 href；若是勾选框，点它的 label',
 }

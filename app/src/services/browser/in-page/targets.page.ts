@@ -26,6 +26,7 @@ declare global {
 
 const NO_SNAPSHOT = '本会话尚无有效的 snapshot（或它已被关闭）；请先调用 browser_snapshot 再操作 ref'
 
+export const HELD_BACK = '本次调用未执行，同一回答中其后的点击、输入、按键等操作也都不执行'
 const CHANGED_FIX =
   '若它仍是要操作的那一项，重复未执行的调用即可（内容一直在变、总被拒绝时改用 CSS selector）；否则请重新 browser_snapshot 取新 ref'
 
@@ -100,7 +101,7 @@ export function resolveNamed(target: Target): Attempt<{ element: Element }> {
   const controls = views.map((view) => view?.__zolvarKnown).find((each) => each?.[ref]) ?? {}
   const change = controls[ref] && changeOf(controls[ref], controls)
   if (!change) return found
-  const error = `页面已重绘：${ref} 原先属于「${change.before}」，现在属于「${change.now}」；本次调用未执行，同一回答中其后的点击、输入、按键等操作也都不执行`
+  const error = `页面已重绘：${ref} 原先属于「${change.before}」，现在属于「${change.now}」；${HELD_BACK}`
   return { ok: false, error, errorCode: REF_FAILURE.EXPIRED, ref, url: location.href, suggestedFix: CHANGED_FIX }
 }
 

@@ -76,7 +76,7 @@ export type Dispatch = ReturnType<typeof createDispatch>
 
 export function createDispatch({ view, automation, sessions, journals, log }: DispatchDeps) {
   const inTurn = createKeyedQueue()
-  /** What an answer of the model was refused. All that it does after that was chosen for the page that it had read. */
+  /** What an answer of the model was refused. All that it does after that was chosen for another page than this. */
   const refusals = new WeakMap<object, EngineResult>()
   const engines = { [ENGINE_BROWSERVIEW]: view, [ENGINE_PLAYWRIGHT]: automation }
 
@@ -131,7 +131,8 @@ export function createDispatch({ view, automation, sessions, journals, log }: Di
       throw codeOf(error) === 'PAGE_TIMEOUT' ? codedError('PAGE_TIMEOUT', OUTCOME_UNKNOWN, { retryable: false }) : error
     })
     const isRedrawn = result.errorCode === REF_FAILURE.EXPIRED && !result.currentSnapshotId // the ref itself counts
-    if (answer && isRedrawn) refusals.set(answer, { ...result, url: undefined }) // the page may be elsewhere by then
+    if (answer && (isRedrawn || result.errorCode === 'TARGET_OUTSIDE'))
+      refusals.set(answer, { ...result, url: undefined }) // the page may be elsewhere by then
     if (!result.ok) return result
     if (ACTS.has(name) && !isLost()) sessions.updateMeta(key, { work: 'done' })
     for (let waited = 0; unanswered?.size && waited < ANSWER_WAIT_MS; waited += 20) await sleep(20)

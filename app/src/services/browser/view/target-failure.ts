@@ -41,7 +41,7 @@ export async function targetFailure(call: ViewCall, args: ElementArgs, primary: 
     errorCode,
     error,
     url: call.page.state.url,
-    retryable: !suggestedFix, // which wants something else first
+    retryable: errorCode !== 'TARGET_OUTSIDE',
     diagnostics,
     snapshotId,
     currentSnapshotId,
