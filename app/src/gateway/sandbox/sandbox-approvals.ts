@@ -12,6 +12,7 @@ const MAX_SHOWN_PLACES = 5
 const MAX_ACT_CHARS = 20_000
 const ANYWHERE = '-' // no session, or no place
 const WAIT_ENDED = 'APPROVAL_WAIT_ENDED'
+const BARE_FOLDER = /[\\/]\.$/ // without what lies in it
 
 /** What the user is shown. */
 export interface SandboxApprovalRequest {
@@ -181,7 +182,9 @@ export function createSandboxApprovals({
     const places = paths.map((path): Place => ({ path, scope: decision.scope || scopeOf(path) }))
     const mode = decision.mode ?? ''
     const onHost = remote === true && !named
-    const open = places.filter(({ scope }) => !hasLive(grantKey(holder, category, scope, onHost)))
+    const isOpen = (scope: string) => !hasLive(grantKey(holder, category, scope, onHost))
+    // Who may write in a folder may make others there.
+    const open = places.filter(({ path, scope }) => isOpen(scope) && isOpen(scopeOf(path.replace(BARE_FOLDER, ''))))
     const { path: firstPath, scope } = (open[0] ?? places[0])!
     if (!open.length) {
       rememberPlaces(holder, places, onHost)
@@ -368,7 +371,7 @@ function scopeOf(path: string | null | undefined): string {
   if (!path) return ANYWHERE
   const cut = Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\'))
   const parent = cut > 0 ? path.slice(0, cut) : path
-  return isVolumeRoot(parent) ? path : parent
+  return isVolumeRoot(parent) || BARE_FOLDER.test(path) ? path : parent
 }
 
 const isVolumeRoot = (path: string) => /^([a-z]:[\\/]?|[\\/]+|\\\\[^\\/]+\\[^\\/]+\\?)$/i.test(path)

@@ -205,10 +205,12 @@ function createIsOutside(context: SandboxContext) {
   }
 }
 
-/** With the separator an approval is remembered for a folder itself, not for the one above it. */
+/** An approval for `a/` is for what lies in it, and one for `a/.` for the folder alone: never for the one above. */
 function placesOf(targets: readonly WriteTarget[]): string[] {
+  const inside = (path: string) => (/[\\/]$/.test(path) ? path : path + pathRulesOf(path).sep)
+  const folders = targets.map(({ path, kind }) => (kind === 'bare' ? `\n${inside(path)}` : '')).join('')
   const placeOf = ({ path, kind }: WriteTarget) =>
-    kind === 'folder' && !/[\\/]$/.test(path) ? path + pathRulesOf(path).sep : path
+    kind === 'folder' ? inside(path) : folders.includes(`\n${inside(path)}`) ? `${inside(path)}.` : path
   return [...new Set(targets.map(placeOf))]
 }
 

@@ -154,6 +154,19 @@ test('a place that was approved takes no other one along in a command', async ()
   expect(asked).toEqual(['else/1'])
 })
 
+test('leave to make or change a folder opens neither the one around it nor what lies in it', async () => {
+  const { gateway, write, asked } = createWriter()
+  const exec = (command: string) => gateway.invokeRpc('host.exec', { command, sessionId: 'a' })
+  await exec('touch x; mkdir -p ../keys && cp x ../keys; cp x ../out')
+  await exec('chmod 700 ../keys ../out')
+  expect(asked).toEqual(['keys/.'])
+  expect(await write('keys/authorized')).toEqual(['keys/authorized'])
+  expect(await write('profile')).toEqual(['profile'])
+  asked.length = 0
+  await exec('mkdir ../more')
+  expect(asked, 'where a file was approved, folders are, too').toEqual([])
+})
+
 test('a working folder outside the workspace is judged like a change to it', async () => {
   const { dir, gateway, asked } = createWriter({ answer: async () => false })
   const exec = (command: string) => gateway.invokeRpc('host.exec', { command, cwd: join(dir, 'b'), sessionId: 'a' })

@@ -133,6 +133,9 @@ test.each([
   ['make -C/x', '/x/'],
   ['git clone . ../copy', '/work/copy/'],
   ['git worktree add -b topic ../wt', '/work/wt'],
+  // A folder that is made, not the one around it; also where it is named again.
+  ['mkdir -pm 700 ~/b/ && cp a ~/b', '/home/u/b/.'],
+  ['install -d ~/b/c; cp a ~/b; touch ~/b/c/ ~/bc; rm -r ~/b', '/home/u/b/c/. /home/u/b/. /home/u/b/c/ /home/u/bc'],
   ['git config --global user.name x', '/home/u/.gitconfig'],
   ['git -C .. clean -fd', '/work/'],
   ['GIT_DIR=/x git commit', '/x'],
@@ -242,6 +245,7 @@ test.each([
   ['xcopy C:\\lib lib /E /EXCLUDE:list & msbuild /p:Configuration=Release /nologo', ''],
   ['echo a ^> ..\\x & rem del ..\\x', ''],
   ['cd & md %CD%\\out', ''],
+  ['md ..\\x & copy a ..\\x', 'C:\\work\\x\\.'],
   ['"C:\\a b\\zolvaragent.exe" x.mjs C:\\x', 'C:\\x'],
   [`"C:\\a b\\zolvaragent.exe" "${OFFICE_SCRIPT}" C:\\x.pdf --input D:\\y.docx`, 'C:\\x.pdf'],
   [`"C:\\a b\\zolvaragent.exe" "${OFFICE_SCRIPT}" --input D:\\y.csv --calc "=SUMIFS(D:D,A:A,'<>\\x')"`, ''],

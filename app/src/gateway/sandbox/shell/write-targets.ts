@@ -26,8 +26,8 @@ export interface WriteTarget {
   path: string
   /** The way there, for following links. Null where the place is not told. */
   route: string | null
-  /** `entry`: of a link, the link itself. */
-  kind: 'file' | 'folder' | 'entry'
+  /** `entry`: of a link, the link itself. `bare`: a folder without what lies in it. */
+  kind: 'file' | 'folder' | 'bare' | 'entry'
 }
 
 /** `a/`, `.`, `a/..` and `~` can be nothing but folders, and a link there is followed. */
@@ -42,7 +42,7 @@ export function createWriteTargets({ homeDir, machine }: Surroundings, spend: (c
     if (isHarmlessTarget(token)) return
     spend(token.length + folder.length + newLinks.length)
     const path = resolveToken(token, folder, homeDir)
-    const target = { token, kind: FOLDER_RE.test(token) ? 'folder' : kind }
+    const target = { token, kind: kind !== 'bare' && FOLDER_RE.test(token) ? 'folder' : kind }
     const linked = newLinks.filter(
       (link) => isUnder(path, link.path) && !(target.kind === 'entry' && path === link.path),
     )
@@ -64,7 +64,7 @@ export function createWriteTargets({ homeDir, machine }: Surroundings, spend: (c
   }
 
   function add(
-    { writes = [], fills = [], removes = [], overwrites = [], mentions = [], links = [] }: Deeds,
+    { writes = [], fills = [], makes = [], removes = [], overwrites = [], mentions = [], links = [] }: Deeds,
     folders: string[],
   ) {
     for (const folder of folders) {
@@ -72,6 +72,7 @@ export function createWriteTargets({ homeDir, machine }: Surroundings, spend: (c
       for (const token of removes) addTarget(token, folder, 'entry')
       for (const token of writes) addTarget(token, folder, 'file')
       for (const token of fills) addTarget(token, folder, 'folder')
+      for (const token of makes) addTarget(token, folder, 'bare')
       for (const token of overwrites) if (machine?.exists(resolve(token))) addTarget(token, folder, 'file')
       for (const token of mentions) if (mayBePath(token)) addTarget(token, folder, 'file')
       for (const { path, to } of links) newLinks.push({ path: resolve(path), to: routeOf(to, folder, homeDir) })

@@ -96,7 +96,7 @@ export const FILE_PROGRAMS: ProgramTable = {
   cp: ({ args, textIn }) => copy(readArguments(args, `${TARGET_FOLDER} -S`), textIn),
   install({ args, textIn }) {
     const given = readArguments(args, `${TARGET_FOLDER} -m -o -g -S`)
-    return given.has('-d --directory') ? { writes: given.operands } : copy(given, textIn)
+    return given.has('-d --directory') ? { makes: given.operands } : copy(given, textIn)
   },
   mv({ args, textIn }) {
     const { sources, target } = sourcesAndTarget(readArguments(args, `${TARGET_FOLDER} -S`))

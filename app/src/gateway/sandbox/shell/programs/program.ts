@@ -22,6 +22,8 @@ export interface Deeds {
   writes?: string[]
   /** Folders in which it writes as it likes. */
   fills?: string[]
+  /** Folders that it makes. */
+  makes?: string[]
   /** Of a link it is the link that goes, not what it leads to. */
   removes?: string[]
   /** Written only if they are there: the file in `cp a b`, should `b` be a folder. */
@@ -48,8 +50,8 @@ export type Program = (call: Call) => Deeds
 /** Each key holds the names of the programs that behave alike. */
 export type ProgramTable = Record<string, Program>
 
-export const changesFiles = ({ writes, fills, removes, install }: Deeds) =>
-  Boolean(writes ?? fills ?? removes ?? install)
+export const changesFiles = ({ writes, fills, makes, removes, install }: Deeds) =>
+  Boolean(writes ?? fills ?? makes ?? removes ?? install)
 
 export const wordSet = (words: string): ReadonlySet<string> => new Set(words.split(' '))
 

@@ -28,7 +28,7 @@ function cmdletPaths(args: readonly string[]) {
 }
 
 export const WINDOWS_PROGRAMS: ProgramTable = {
-  'mkdir md': (call) => ({ writes: foldersOf(call) }),
+  'mkdir md': (call) => ({ makes: foldersOf(call) }),
   rmdir: (call) => ({ removes: foldersOf(call) }),
   'del erase rd': ({ args }) => ({ removes: namesOf(args) }),
   'copy xcopy': ({ args }) => ({ writes: orHere(operandsOf(args).slice(1).slice(-1)) }),
