@@ -238,7 +238,10 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
     const folders = await deps.openAsideFolders(plan)
     const cut = await turnUndo.beginRollback(ids, folders)
     const rollBack = () => rollbackFiles(plan, trimmed(ids.turnId), folders)
-    const outcome = await runRollback(plan, ids, rollBack).finally(() => turnUndo.endRollback(ids, folders))
+    const outcome = await runRollback(plan, ids, rollBack)
+    // What a host has moved before the line broke, nobody could tell.
+    if (outcome.files.errors.length && (await requireFolderOf(plan).catch(() => true))) cut.push(folders)
+    else await turnUndo.endRollback(ids, folders)
     const result = {
       strategy: plan.strategy,
       files: plan.files,

@@ -16,7 +16,7 @@ const SNAPSHOT_DROPPED_WARNING =
   '该回合的部分「改前内容」已按体积预算丢弃：已跟踪文件按回合开始树还原了，但未跟踪文件的原文无法还原（已被修改的会保持现状）。'
 const HEAD_STAYS_WARNING = '本轮开始后 HEAD 变过，为了不丢掉别的提交，分支和提交都保持不动，请在仓库里自行处理。'
 const FACTS_MISSING_WARNING = '命令执行前没能记下文件的权限和换行符：它们以及子模块里的改动可能没有还原。'
-const CUT_ROLLBACK = (folders: string) => `上一次撤回没有做完（程序中途退出），当时移走的内容在 ${folders}。`
+const CUT_ROLLBACK = (folders: string) => `有一次撤回没有做完（程序退出或断线），中途移走的内容（如有）在 ${folders}。`
 const STASH_WARNING = '本轮改过 stash 列表，它没有被还原。'
 
 const SHA_SHOWN = 8

@@ -4,6 +4,7 @@ import {
   chmodSync,
   chownSync,
   existsSync,
+  globSync,
   linkSync,
   mkdirSync,
   readFileSync,
@@ -18,6 +19,7 @@ import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { describe, expect, test, vi } from 'vitest'
 import { zolvarMdPath } from '../../../src/foundation/home/zolvar-md.ts'
+import type { GatewaySsh } from '../../../src/gateway/ssh/workspace-ssh.ts'
 import {
   HEAD_MOVED_WARNING,
   LATER_COMMITS_WARNING,
@@ -29,6 +31,7 @@ import { runScript } from '../../fixtures/files/git-repo.ts'
 import { lookAtFolder } from '../../fixtures/files/look-at-folder.ts'
 import { tempDir } from '../../fixtures/files/temp-dir.ts'
 import { writeFiles } from '../../fixtures/files/write-files.ts'
+import { shellHost } from '../../fixtures/ssh/shell-host.ts'
 import { waitUntil } from '../../fixtures/waiting.ts'
 
 type Place = 'a folder' | 'a repository' | 'a folder on a host' | 'a repository on a host'
@@ -1052,6 +1055,32 @@ test.each(places)(
   },
 )
 
+test('where a host has put files before the line broke is told at once, and when the turn is taken back', async () => {
+  const { put, start } = openWorkspace('a folder on a host')
+  const { gateway, begin, write, call, rollback } = start()
+  await begin()
+  await write('a.txt', 'by the turn')
+  await call('undo.turn_finalize')
+  put('a.txt', 'by the user')
+
+  const home = tempDir()
+  const { session } = shellHost({ home })
+  const status = () => ({ connected: true, host: 'box', port: 22, username: 'ann' })
+  const asideFolder = join(home, '.zolvar/undo-sessions/s.aside')
+  let breaks = true
+  async function exec(...call: Parameters<typeof session.exec>) {
+    const answer = await session.exec(...call)
+    if (breaks && existsSync(asideFolder)) throw new Error('the line is broken')
+    return answer
+  }
+  gateway.setSshManager({ ...session, exec, status, disconnect: async () => {} } as unknown as GatewaySsh)
+  const told = { warning: expect.stringContaining(asideFolder), setAside: [] }
+  expect(await rollback()).toMatchObject({ ok: false, ...told })
+  breaks = false
+  expect(await rollback()).toMatchObject({ ok: true, ...told })
+  expect(readFileSync(globSync(`${asideFolder}/*/files/a.txt`)[0]!, 'utf8')).toBe('by the user')
+})
+
 test('a path that can not be restored is named, and the rollback can be repeated', async () => {
   const { dir, root, put, get, start } = openWorkspace('a folder')
   for (const name of ['a.txt', 'b.txt', 'sub/c.txt']) put(name, 'start')
@@ -1078,6 +1107,6 @@ test('a path that can not be restored is named, and the rollback can be repeated
 
   rmSync(join(root, 'sub'))
   renameSync(join(root, 'kept'), join(root, 'sub'))
-  expect(await rollback()).toMatchObject({ ok: true, restored: 4, committed: true })
+  expect(await rollback()).toMatchObject({ ok: true, restored: 4, warning: '', committed: true })
   expect([get('b.txt'), get('sub/c.txt'), existsSync(join(root, 'sub/new.txt'))]).toEqual(['start', 'start', false])
 })
