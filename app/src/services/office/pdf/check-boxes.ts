@@ -29,16 +29,16 @@ function placeOf(sign: Glyph, glyphs: Glyph[]) {
     return isLetter ? gapTo(sign, glyph) + ACROSS_LINES * offsetTo(sign, glyph) : Infinity
   })
   const least = distances.reduce((a, b) => Math.min(a, b))
-  const [first, last] = [distances.indexOf(least), distances.lastIndexOf(least)] // the letters of a ligature lie together
-  const letter = glyphs[first]!
+  const nearest = distances.indexOf(least)
+  const letter = glyphs[nearest]!
   const isInLine = offsetTo(sign, letter) < Math.max(letter.size, sign.size) / 2
   const { baseline, size } = isInLine ? letter : sign
   const wordEnd = isInLine ? /[\s/\p{So}\p{Co}\p{Lo}]/u : /\s/ // of Yes/No, □a□b or 是否, it marks one
   const isWithinWord = ([before, next]: Glyph[]) =>
     next && distanceTo(before!, next) < WORD_GAP * next.size && !wordEnd.test(before!.text + next.text)
-  let at = letter.left < sign.left ? last + 1 : first
+  let at = letter.left < sign.left ? nearest + 1 : nearest
   while (isWithinWord(glyphs.slice(at - 1, at + 1))) at++
-  return { at, nearest: first, sign: { ...sign, baseline, size } }
+  return { at, nearest, sign: { ...sign, baseline, size } }
 }
 
 export function withSigns(glyphs: Glyph[], boxes: Glyph[]): Glyph[] {
@@ -53,7 +53,7 @@ export function withSigns(glyphs: Glyph[], boxes: Glyph[]): Glyph[] {
   const ticks = written.filter((glyph, at) => at && TICK.test(glyph.text) && isApart(glyph, written[at - 1]!))
   const labels = written.filter((glyph) => !ticks.includes(glyph))
   const placed = [...signs, ...ticks].map((sign) => placeOf(sign, labels))
-  const inOrder = placed.toSorted((a, b) => a.at - b.at || a.nearest - b.nearest)
+  const inOrder = placed.toSorted((a, b) => a.at - b.at || a.nearest - b.nearest || a.sign.left - b.sign.left)
   for (const { at, sign } of inOrder.toReversed()) labels.splice(at, 0, sign)
   return labels
 }
