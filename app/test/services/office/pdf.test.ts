@@ -137,7 +137,7 @@ const ticked = `%PDF-1.5
 14 0 obj <</Type /OCG /Name (Cover)>> endobj
 15 0 obj <</Type /Page /Parent 2 0 R /Contents 16 0 R /Annots [${box(76, 161, '/AS /Off')} ${box(106, 161, '/AS /')}
   ${box(91, 88, '/AS /Off')} ${box(78, 88, '/AS /Yes')} ${box(67, 88, '/AS /Off')} ${box(35, 88, '/AS /Yes')}]>> endobj
-16 0 obj ${stream(`BT /F 12 Tf 20 150 Td (Paid per week/month) Tj 0 -20 Td (2000 in all) Tj 0 -20 Td (Yes/No) Tj
+16 0 obj ${stream(`BT /F 12 Tf 20 150 Td (Paid per week/month) Tj 0 -20 Td (2000 in all) Tj 0 -20 Td (Yes|No) Tj
   0 -20 Td [(No) -760 (Yes) -3100 (all)] TJ /Z 12 Tf 10 40 Td (3) Tj -6 -20 Td (3) Tj ET`)} endobj
 trailer <</Root 1 0 R>>`
 
@@ -147,7 +147,7 @@ test('each box of a form says at its label whether it is ticked, and a picture s
   expect(upright).toMatch(/^已婚 ?☑ {2}未婚 ?☐\n☑ Train +☐ Plane\n$/)
   expect(turned).toMatch(/^☑ Train +☐ Plane\n$/)
   expect(drawn).toMatch(/^Leave .+ event +☐\nAbsence .+ day +☑\nBy ?✓ ?train +plane\n/)
-  expect(upon).toMatch(/^ +☐ +☑\nPaid per week\/month\n2000 +✓ +in all\nYes +✓ +\/No\nNo☑Yes ☐☑ ?☐all\n/)
+  expect(upon).toMatch(/^ +☐ +☑\nPaid per week\/month\n2000 +✓ +in all\nYes +✓ +\|No\nNo☑Yes ☐☑ ?☐all\n/)
   expect(upon).toContain('第 3 页几乎没有文字')
   office('--input', 'a.pdf', '--pages', '4', '--images', 'pages')
   const { dominant } = await sharp(readFileSync(join(folder, 'pages/a-4.png'))).stats()

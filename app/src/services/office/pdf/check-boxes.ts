@@ -33,7 +33,7 @@ function placeOf(sign: Glyph, glyphs: Glyph[]) {
   const letter = glyphs[nearest]!
   const isInLine = offsetTo(sign, letter) < Math.max(letter.size, sign.size) / 2
   const { baseline, size } = isInLine ? letter : sign
-  const wordEnd = isInLine ? /[\s/\p{So}\p{Co}\p{Lo}]/u : /\s/ // of Yes/No, □a□b or 是否, it marks one
+  const wordEnd = isInLine ? /[\s/|()\p{Pd}\p{So}\p{Co}\p{Lo}]/u : /\s/ // of Yes/No, 1-2-3, □a□b or 是否, it marks one
   const isWithinWord = ([before, next]: Glyph[]) =>
     next && distanceTo(before!, next) < WORD_GAP * next.size && !wordEnd.test(before!.text + next.text)
   let at = letter.left < sign.left ? nearest + 1 : nearest
