@@ -66,6 +66,7 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     await call('click', { selector: '[name=gift]' }) // below the switch that its label draws
     await call('click', { selector: '[name=news]' })
     await call('click', { selector: '#terms' }) // in its middle lies a link
+    await call('click', { selector: '#paper' }) // parked outside, beside its label
     await call('click', { selector: '#digits' }) // which stand for a field that is not seen
     await call('type', { selector: '[name=pin]', text: '42' })
     await call('type', { selector: '#mail', text: '\r\nthe plan\r\nBob' })
@@ -98,6 +99,7 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
       gift: 'on',
       news: 'on',
       terms: 'on',
+      paper: 'on',
       pin: '42',
     })
   },

@@ -1,7 +1,7 @@
 // Brings an element into view and tells where it then lies, for the engine's own mouse.
 import { oneLine } from '../../../foundation/base/unknown-value.ts'
 import { isRefFailureError } from '../element-refs.ts'
-import { aimAt, centreOf, describeElement, isEmptyBox, isLaidOut, labelOf, tryAim } from './elements.page.ts'
+import { type Aim, aimAt, centreOf, describeElement, isEmptyBox, isLaidOut, labelOf, tryAim } from './elements.page.ts'
 import { absoluteRect, framePathOf, hasTag, readableFrames } from './frames.page.ts'
 import type { Attempt, ClickPoint, Failure, Point, Target } from './reports.ts'
 import type { PageScripts } from './scripts.ts'
@@ -30,13 +30,22 @@ const DISABLED_CONTROL = ['button', 'input', 'select', 'textarea', 'option'].map
 export const scrollToCentre = (element: Element) =>
   element.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' })
 
+/** Many a page parks a box beyond the window's edge, and draws it by its label. */
+function aimAtLabel(element: Element): Aim | undefined {
+  const label = hasTag(element, 'input') && [...(element.labels ?? [])].find(isLaidOut)
+  if (!label) return undefined
+  scrollToCentre(label)
+  const aim = aimAt(label)
+  return aim && { ...aim, ownLabel: true }
+}
+
 function clickPointOf(element: Element): Attempt<ClickPoint> {
   scrollToCentre(element)
   const box = absoluteRect(element)
   // An input that is not laid out at all has its box in the page's corner, where a click would hit something else.
   const isPlacedInput = hasTag(element, 'input') && isLaidOut(element)
   if (isEmptyBox(box) && !isPlacedInput) return INVISIBLE
-  const aim = aimAt(element)
+  const aim = aimAt(element) ?? aimAtLabel(element)
   if (!aim) return OUTSIDE
   const { x, y, coveredBy, crossOriginFrame, ownLabel } = aim
   return {
