@@ -302,13 +302,15 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
       script: `
         document.body.innerHTML = '<style>nav { position: fixed; left: -200px; width: 200px; transition: left 0.3s } .open { left: 0 }</style>' +
           '<button onclick="menu.className = \\'open\\'">Menu</button><nav id="menu"><a href="#room">Room</a></nav>' +
-          '<a id="edge" href="#edge" style="position: fixed; top: 50%; left: -90px; width: 100px">Edge</a>'
+          '<a id="edge" href="#edge" style="position: fixed; top: 50%; left: -90px; width: 100px">Edge</a>' +
+          '<iframe srcdoc="<button onclick=top.document.title+=1 style=width:280px>Half</button>" style="position: fixed; top: 60%; left: -150px"></iframe>'
         document.onclick = ({ target }) => { document.title += target.localName + ',' }
         document.title = ''`,
     })
     expect(await attempt('click', { selector: 'nav a', timeoutMs: 500 })).toMatchObject({ ok: false })
     for (const selector of ['#edge', 'button', 'nav a']) await call('click', { selector })
-    expect(await read('[document.title, location.hash]')).toEqual(['a,button,a,', '#room'])
+    await call('click', { selector: 'button', frame: '0' })
+    expect(await read('[document.title, location.hash]')).toEqual(['a,button,a,1', '#room'])
   },
 
   async 'a page that strips what its server did not send'({ open, call, read }) {

@@ -243,7 +243,8 @@ export function aimAt(element: Element): Aim | undefined {
   const ofLabel = hasTag(element, 'label') ? textNodesIn(element).flatMap(rectsIn).take(MAX_AIMS) : []
   const parts = [element.getBoundingClientRect(), ...[...element.getClientRects()].slice(0, MAX_AIMS), ...ofLabel]
   const shown = parts.flatMap((part) => shownOf(part, element.ownerDocument.defaultView ?? window))
-  const aims = shown.flatMap((part) => tryAim(element, centreOf(absoluteRect(element, part))) ?? [])
+  const placed = shown.flatMap((part) => shownOf(absoluteRect(element, part), window)) // a frame may stick out, too
+  const aims = placed.flatMap((part) => tryAim(element, centreOf(part)) ?? [])
   return aims.find(({ coveredBy }) => !coveredBy) ?? aims[0]
 }
 
