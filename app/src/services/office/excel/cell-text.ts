@@ -116,18 +116,19 @@ function withUnits(whole: string, units: string): string {
   )
 }
 
-/** Throws for what is no number format. */
-export function showNumber(value: number, format: string): string {
+/** Throws for what is no number format. `firstDay` is how many days the workbook leaves out before it begins to count. */
+export function showNumber(value: number, format: string, firstDay = 0): string {
   const [sign, decimals = '', thousands = ''] = IN_TEN_THOUSANDS.exec(format) ?? []
   if (sign)
     return showNumber(value / 10 ** (decimals.length + 3 * thousands.length), format.replace(sign, `.${decimals}`))
-  const weekday = '日一二三四五六'[(Math.floor(value) + 6) % 7]
+  const weekday = '日一二三四五六'[(Math.floor(value) + firstDay + 6) % 7]
   const known = format.replace(CHINESE_FORMAT, (sign) =>
     /^a/i.test(sign) ? `"${sign.length > 3 ? '星期' : ''}${weekday}"` : sign.startsWith('G') ? 'General' : '',
   )
   // The library forgets what stands beside General.
   const general = () => `"${SSF.format('General', known.includes(';') ? Math.abs(value) : value)}"`
-  const text: string = SSF.format(quoted(known || 'General').replace(/General/gi, general), value)
+  const written = quoted(known || 'General').replace(/General/gi, general)
+  const text: string = SSF.format(written, value, { date1904: firstDay > 0 })
   const [digits, units] = CHINESE_DIGITS[/\[DBNum(\d)\]/i.exec(format)?.[1] ?? ''] ?? []
   if (!digits) return text
   // 壹仟贰佰叁拾肆, or digit by digit where the format names them, as in 伍角陆分. Dates are both: 二〇二六年十二月五日.

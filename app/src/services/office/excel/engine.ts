@@ -1,5 +1,6 @@
 // What the formula engine asks us while it calculates a workbook. The build puts these calls into it.
 import { hash } from 'node:crypto'
+import { SSF } from '@e965/xlsx'
 import { isRecord } from '../../../foundation/base/unknown-value.ts'
 import { cellsIn, failure, firstDay, type Value, wrapped } from './functions.ts'
 
@@ -17,9 +18,8 @@ export const numberOfDay = (number: number) => (number < 61 && !firstDay() ? num
 /** Excel's 1900 begins with a 0 January and has a 29 February. */
 export function dayOf(number: number, day: Date) {
   if (number < 0 || number >= 61 || firstDay()) return day
-  const month = number < 32 ? 0 : 1
-  const date = Math.trunc(number) - 31 * month
-  return Object.assign(day, { getUTCFullYear: () => 1900, getUTCMonth: () => month, getUTCDate: () => date })
+  const { m, d } = SSF.parse_date_code(number)
+  return Object.assign(day, { getUTCFullYear: () => 1900, getUTCMonth: () => m - 1, getUTCDate: () => d })
 }
 
 /** What SUMIF adds up begins where it is told, and is as large as what the condition looks at. */

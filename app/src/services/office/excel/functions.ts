@@ -208,8 +208,7 @@ export const FUNCTIONS = described({
   DATEVALUE: ofPlain((text) => ownFunction('DATEVALUE')([wrapped(text!)]).value ?? Math.floor(numberMeant(text!))),
   TEXT: ofPlain((value, format) => {
     const number = numberMeant(value!)
-    const skipped = isDayFormat(String(format).replace('aaa', 'd')) ? firstDay() : 0
-    return Number.isNaN(number) ? value! : showNumber(number + skipped, String(format))
+    return Number.isNaN(number) ? value! : showNumber(number, String(format), firstDay())
   }),
   ...invokesOf(OF_ONE_CELL, (name) => (args) => forEachCell(args, ownFunction(name))),
   ...invokesOf(LOOKUPS, (name) => ([wanted, ...args]) => {
