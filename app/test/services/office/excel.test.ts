@@ -528,8 +528,8 @@ test('what only the program can calculate keeps its result until something chang
       .replace('<f>9<', '<f>B4+1<')
       .replace('<f>3<', '<f>SUM(A1:A3)+"?"<'),
   )
-  const resultsAfter = (change: string) => {
-    const said = office('new.xlsx', '--input', 'a.xlsx', '--input', change, '--overwrite')
+  const resultsAfter = (change: string, file = 'a.xlsx') => {
+    const said = office('new.xlsx', '--input', file, '--input', change, '--overwrite')
     return [
       said.split('\n')[1]!,
       ...office('--input', 'new.xlsx')
@@ -544,6 +544,7 @@ test('what only the program can calculate keeps its result until something chang
   ]
   expect(resultsAfter('b.json')).toEqual([...left(1, '7', '8', '24'), '3', '4'])
   expect(resultsAfter('c.json')).toEqual([...left(3, '7', '8'), '4'])
+  expect(resultsAfter('b.json', 'new.xlsx')).toEqual([...left(3, '7', '8'), '4'])
   expect(resultsAfter('d.json')).toEqual([...left(5), '4'])
 })
 
@@ -597,7 +598,7 @@ test('a list that one formula fills grows and shrinks with its table, and what l
 })
 
 test('a file from an old Mac, which counts its days from 1904, keeps them in a change and in a copy', () => {
-  const formula = '=TEXT(A3,"m/d")&TEXT(A3,"aaa")&COUNTIF(A:A,">=2026-02-01")'
+  const formula = '=TEXT(A3,"m/d")&TEXT(A3,"aaa")&TEXT(1,"[m]")&COUNTIF(A:A,">=2026-02-01")'
   const { office, folder } = startOffice({
     'a.json': JSON.stringify({ columns: ['日期', '天', ''], rows: [['2022-01-01', 366.5, formula], ['2022-01-02']] }),
     'b.json': '{"A3": "2026-03-01"}',
@@ -610,7 +611,9 @@ test('a file from an old Mac, which counts its days from 1904, keeps them in a c
   office('新.xlsx', '--input', 'mac.xlsx', '--input', 'b.json')
   office('合并.xlsx', '--input', '新.xlsx', '--input', 'a.xlsx')
   for (const name of ['新', '合并'])
-    expect(office('--input', `${name}.xlsx`)).toMatch(/\| 2026-01-02 \| 366\.50? \| 3\/1日1 \|\n\| 3 \| 2026-03-01 \|/)
+    expect(office('--input', `${name}.xlsx`)).toMatch(
+      /\| 2026-01-02 \| 366\.50? \| 3\/1日14401 \|\n\| 3 \| 2026-03-01 \|/,
+    )
 })
 
 test('new rows come in above the total, with all that is about the rows', () => {

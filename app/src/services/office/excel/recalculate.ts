@@ -197,6 +197,8 @@ export async function updateResults(parts: Parts, sheets: Map<string, string>, o
   if (![...sheets.values()].some((part) => /<(\w+:)?f[\s>]/.test(partText(parts, part)))) return 0
   const after = await resultsOf(parts, sheets)
   const before = after && (await resultsOf(openParts(original), sheets, gaps))
+  // Where others have a result, one was left out because the engine can't tell, and finds the same error again.
+  const isCalculated = [...sheets.values()].some((part) => /\bf\b[^>]*><(\w+:)?v>[^<]/.test(partText(parts, part)))
   let leftCount = 0
   for (const [sheet, part] of sheets) {
     const xml = partText(parts, part)
@@ -215,9 +217,9 @@ export async function updateResults(parts: Parts, sheets: Map<string, string>, o
       const [old, result] = resultsAt(address)
       const [seen, inputs] = resultsAt(`${address}?`)
       const isSame = before && old === result && seen === inputs && result !== '#CALC!' // of a circle nothing is known
-      const hasResult = / t="str"|<(\w+:)?v\b[^>]*>[^<]/.test(attributes + content)
-      if (isSame && hasResult) return undefined
-      const known = UNKNOWN.test(String(result)) || (inputs && (seen || !hasResult)) ? null : result!
+      if (isSame && / t="str"|<(\w+:)?v\b[^>]*>[^<]/.test(attributes + content)) return undefined
+      const unknown = isSame && isCalculated ? /^#/ : UNKNOWN
+      const known = unknown.test(String(result)) || (inputs && seen) ? null : result!
       if (formula && known === null) leftCount++
       return cellXml(prefix, attributes, known, formula)
     }
