@@ -12,7 +12,7 @@ const MAX_SHOWN_PLACES = 5
 const MAX_ACT_CHARS = 20_000
 const ANYWHERE = '-' // no session, or no place
 const WAIT_ENDED = 'APPROVAL_WAIT_ENDED'
-const BARE_FOLDER = /[\\/]\.$/ // without what lies in it
+const BARE_FOLDER = /(?<=.)[\\/]\.$/ // without what lies in it
 
 /** What the user is shown. */
 export interface SandboxApprovalRequest {
@@ -182,9 +182,13 @@ export function createSandboxApprovals({
     const places = paths.map((path): Place => ({ path, scope: decision.scope || scopeOf(path) }))
     const mode = decision.mode ?? ''
     const onHost = remote === true && !named
-    const isOpen = (scope: string) => !hasLive(grantKey(holder, category, scope, onHost))
-    // Who may write in a folder may make others there.
-    const open = places.filter(({ path, scope }) => isOpen(scope) && isOpen(scopeOf(path.replace(BARE_FOLDER, ''))))
+    const isAllowed = (scope: string) => hasLive(grantKey(holder, category, scope, onHost))
+    const open = places.filter(({ path, scope }) => {
+      const name = nameOf(path)
+      // Who may write in a folder may make others there, and a host doesn't say that a name is the folder that it made.
+      const wider = named || !path ? [] : [scopeOf(name), `${name}/.`]
+      return ![scope, ...wider].some(isAllowed)
+    })
     const { path: firstPath, scope } = (open[0] ?? places[0])!
     if (!open.length) {
       rememberPlaces(holder, places, onHost)
@@ -218,8 +222,8 @@ export function createSandboxApprovals({
       reason: decision.reason ?? '',
       detail: places.length > 1 ? listPlaces(shown, open.length) : (decision.detail ?? ''),
       tool,
-      path: firstPath,
-      covers: named ? [] : [...new Set(shown.map(({ scope }) => scope))].filter((scope) => scope !== ANYWHERE),
+      path: nameOf(firstPath),
+      covers: named ? [] : [...new Set(shown.map(({ scope }) => nameOf(scope)))].filter((scope) => scope !== ANYWHERE),
       ...(holder.asker && { holdsFor: named ? 'turn' : 'call' }),
       ...(act && { act: act.slice(0, MAX_ACT_CHARS) }),
       ...(trimmed && { sessionId: trimmed }),
@@ -362,9 +366,12 @@ export function createSandboxApprovals({
 }
 
 function listPlaces(shown: readonly Place[], count: number): string {
-  const list = shown.map(({ path }) => path).join(', ')
+  const list = shown.map(({ path }) => nameOf(path)).join(', ')
   return count > shown.length ? `${list} 等 ${count} 处` : list
 }
+
+/** As people write it. */
+const nameOf = (path: string) => path.replace(BARE_FOLDER, '')
 
 /** The directory that an approval for the path covers; never a whole volume. */
 function scopeOf(path: string | null | undefined): string {

@@ -131,6 +131,7 @@ test('a command is asked about when a link in the workspace takes its write out'
     ['dd if=a of=link/x', 'out/x'],
     ['sed -i.bak s/a/b/ link/x', 'out/x'],
     ['rm link', null],
+    ['rm -r ../out', 'out'],
     ['cp link/x x', null],
     ['sed s/a/b/ link/x | tee new/x >/dev/null', null],
     ['touch loop new', null],
@@ -159,7 +160,7 @@ test('leave to make or change a folder opens neither the one around it nor what 
   const exec = (command: string) => gateway.invokeRpc('host.exec', { command, sessionId: 'a' })
   await exec('touch x; mkdir -p ../keys && cp x ../keys; cp x ../out')
   await exec('chmod 700 ../keys ../out')
-  expect(asked).toEqual(['keys/.'])
+  expect(asked).toEqual(['keys'])
   expect(await write('keys/authorized')).toEqual(['keys/authorized'])
   expect(await write('profile')).toEqual(['profile'])
   asked.length = 0

@@ -55,6 +55,8 @@ test('one approval covers a session, a category and a folder for two hours', asy
     ['s2', '/home/u/notes/b.md', write, false, 'another session'],
     ['s1', null, { ...write, category: 'network' }, false, 'a question without a place'],
     ['s1', null, { ...write, category: 'network' }, true, 'every later one of its kind'],
+    ['s1', null, write, false, 'an install'],
+    ['s1', null, { ...write, scope: 'workspace:/home/u' }, false, 'a thing with a name of its own'],
     ['s1', null, click, false, 'this machine'],
     ['s1', null, { ...click, scope: 'remote-host:h1' }, false, 'another machine'],
     ['s1', 'C:\\a.txt', write, false, 'a file in a volume root'],
@@ -103,6 +105,20 @@ test('an approval for the SSH host says nothing about this machine', async () =>
   expect(approvals.grantedPathsFor('s1')).toEqual(['/srv/app'])
   expect((await approvals.ask(write, { ...place, remote: true })).remembered).toBe(true)
   expect(asked).toHaveLength(2)
+})
+
+test('leave for a folder alone holds where it is named again, and is shown without the mark', async () => {
+  const { approvals, asked } = createApprovals()
+  const ask = async (path: string) => (await approvals.ask(write, { sessionId: 's1', path, remote: true })).remembered
+  for (const [path, remembered] of [
+    ['/srv/b/.', false],
+    ['/srv/b', true],
+    ['/srv/b/x', false],
+    ['/srv/x', false],
+    ['/srv/c/.', true],
+  ] as const)
+    expect(await ask(path), path).toBe(remembered)
+  expect(asked[0]).toMatchObject({ path: '/srv/b', covers: ['/srv/b'] })
 })
 
 test("what the user allows a stranger holds for the one call, and the use of a thing for the stranger's turn", async () => {
