@@ -1,5 +1,5 @@
 // Judges a command with what its machine can add to its text.
-import { existsSync, lstatSync } from 'node:fs'
+import { existsSync, statSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { basename, dirname, join, matchesGlob, sep } from 'node:path'
 import { resolveRealPath } from '../../foundation/workspace/path-policy.ts'
@@ -51,11 +51,9 @@ async function realTargets(target: WriteTarget): Promise<WriteTarget[]> {
   const { route, kind } = target
   if (route === null || route.split(sep).length > MAX_NAMES) return [target]
   const places = await realPlaces(kind === 'entry' ? dirname(route) : route)
-  return places.map((place) => {
-    const path = kind === 'entry' ? join(place, basename(route)) : place
-    const isFolder = existsSync(path) && lstatSync(path).isDirectory()
-    return { ...target, path, kind: isFolder && kind !== 'folder' ? 'bare' : kind }
-  })
+  if (kind === 'entry') return places.map((place) => ({ ...target, path: join(place, basename(route)) }))
+  const isFolder = (path: string) => existsSync(path) && statSync(path).isDirectory()
+  return places.map((path) => ({ ...target, path, kind: kind === 'file' && isFolder(path) ? 'bare' : kind }))
 }
 
 /** Name by name where it must be: `..` behind a link leads to the parent of its destination, and `*` may match links. */
