@@ -121,7 +121,7 @@ export const WORKSPACE_PHRASES: Phrases = {
   '本轮开始后 HEAD 变过，为了不丢掉别的提交，分支和提交都保持不动，请在仓库里自行处理':
     'HEAD has moved since this turn began. So that no other commit is lost, branches and commits stay as they are',
   '有一次撤回没有做完（程序退出或断线），中途移走的内容（如有）在 {}':
-    'An attempt was cut, since the program ended or the connection was lost; what it had moved by then lies in {}',
+    'An attempt was cut, since the program ended or the connection was lost; anything it had moved by then lies in {}',
   撤回只在会话的副本里生效: 'Undone in the conversation’s copy only',
   '这些文件的改动已应用到项目目录，仍在那里，再点一次「应用改动」才会一并撤回（请先看差异，之后提交到这些文件里的改动可能会一起退回）':
     'Apply once more to undo it in the project too, but look at the differences first: what was committed to these files since may go as well. The project still has, as applied',

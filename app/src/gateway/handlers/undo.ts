@@ -171,7 +171,8 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
   /** Of a session's copy on a host, what an apply would bring to the project. Null: the host does not say. */
   async function listUnapplied({ workspaceKind, workspaceRoot }: WorkspaceOfTurn): Promise<string[] | null> {
     if (workspaceKind !== 'ssh' || !workspaceRoot) return null
-    const preview = await previewRemoteWorktree(requireSshForCall(), { wtPath: workspaceRoot }).catch(() => null)
+    const ask = () => previewRemoteWorktree(requireSshForCall(), { wtPath: workspaceRoot })
+    const preview = await Promise.try(ask).catch(() => null)
     return preview?.ok ? preview.files.map(({ path }) => path) : null
   }
 
@@ -232,6 +233,15 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
     return changed?.length !== 0
   }
 
+  /** A host may have moved files although its answer never came. */
+  async function holdsUntold(plan: RestorePlan, { here, onHost }: AsideFolders, { files }: RollbackOutcome) {
+    if (!files.errors.length) return false
+    const folder = onHost || here
+    const disk = deps.openUndoDisk(plan)
+    const isThere = (await disk.look([folder])).size > 0
+    return isThere && !files.setAside.length && !(await disk.removeEmptyFolder(folder))
+  }
+
   async function rollbackTurn(plan: TurnRollbackPlan, ids: TurnParams) {
     await requireFolderOf(plan)
     const shellMutated = await mayHaveLeftChanges(plan, ids)
@@ -239,8 +249,7 @@ export function createUndoHandlers(deps: RpcHandlerDeps) {
     const cut = await turnUndo.beginRollback(ids, folders)
     const rollBack = () => rollbackFiles(plan, trimmed(ids.turnId), folders)
     const outcome = await runRollback(plan, ids, rollBack)
-    // What a host has moved before the line broke, nobody could tell.
-    if (outcome.files.errors.length && (await requireFolderOf(plan).catch(() => true))) cut.push(folders)
+    if (await holdsUntold(plan, folders, outcome).catch(() => true)) cut.push(folders)
     else await turnUndo.endRollback(ids, folders)
     const result = {
       strategy: plan.strategy,

@@ -1055,7 +1055,10 @@ test.each(places)(
   },
 )
 
-test('where a host has put files before the line broke is told at once, and when the turn is taken back', async () => {
+test.each([
+  ['breaks', Infinity],
+  ['is slow for a while', 2],
+])('where a host has put files as its line %s is told at once, and when the turn is taken back', async (_, count) => {
   const { put, start } = openWorkspace('a folder on a host')
   const { gateway, begin, write, call, rollback } = start()
   await begin()
@@ -1067,16 +1070,16 @@ test('where a host has put files before the line broke is told at once, and when
   const { session } = shellHost({ home })
   const status = () => ({ connected: true, host: 'box', port: 22, username: 'ann' })
   const asideFolder = join(home, '.zolvar/undo-sessions/s.aside')
-  let breaks = true
+  let unheard = count
   async function exec(...call: Parameters<typeof session.exec>) {
     const answer = await session.exec(...call)
-    if (breaks && existsSync(asideFolder)) throw new Error('the line is broken')
+    if (existsSync(asideFolder) && unheard-- > 0) throw new Error('the line is broken')
     return answer
   }
   gateway.setSshManager({ ...session, exec, status, disconnect: async () => {} } as unknown as GatewaySsh)
   const told = { warning: expect.stringContaining(asideFolder), setAside: [] }
   expect(await rollback()).toMatchObject({ ok: false, ...told })
-  breaks = false
+  unheard = 0
   expect(await rollback()).toMatchObject({ ok: true, ...told })
   expect(readFileSync(globSync(`${asideFolder}/*/files/a.txt`)[0]!, 'utf8')).toBe('by the user')
 })
