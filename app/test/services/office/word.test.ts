@@ -6,6 +6,7 @@ import {
   CommentReference,
   Document,
   Math as Equation,
+  ExternalHyperlink,
   FootnoteReferenceRun,
   ImageRun,
   InsertedTextRun,
@@ -397,6 +398,55 @@ test('no field writes its old text over a new one, pages are counted on, and tra
   expect(tracked).not.toContain('网站') // its own author has taken it back
   expect(paragraphTexts(tracked.replace(/<w:del .*?<\/w:del>/gs, ''))).toEqual(rows.map(([, , , after]) => after))
   expect(paragraphTexts(tracked.replace(/<w:ins .*?<\/w:ins>/gs, ''))).toEqual(rows.map(([before]) => before))
+})
+
+test('a new address in a link leads to itself, and other links and rejected changes lead where they did', async () => {
+  const field = (target: string, text: string) => `{ HYPERLINK "${target}" |${text}}`
+  const rows = [
+    ['mailto:a@x.cn', '写给[a@x.cn]。', 'a@x.cn', 'b@x.cn', `写给${field('mailto:c@x.cn', 'c@x.cn')}。`],
+    ['https://d.cn/1', '[https://d.cn/1]起', 'd.cn', 'e.cn', `${field('https://e.cn/1', 'https://e.cn/1')}起`],
+    [
+      'http://www.f.cn/',
+      '登录[www.f.cn]',
+      '登录www.f.cn',
+      '在www.g.cn查',
+      `在${field('http://www.g.cn', 'www.g.cn')}查`,
+    ],
+    ['https://h.cn', '登录[https://h.cn]后', '登录https://h.cn后', '在https://h.cn查', '在[https://h.cn]查'],
+    ['https://i.cn', '[https://i.cn]', 'https://i.cn', '见附录', '[见附录]'],
+    ['https://nodejs.org', '[Node.js]', 'Node.js', 'Vue.js', '[Vue.js]'],
+  ] as const
+  const linked = ([link, text]: readonly string[]) => {
+    const [before, shown, behind] = text!.split(/[[\]]/).map((part) => new TextRun(part))
+    return new Paragraph({ children: [before!, new ExternalHyperlink({ link: link!, children: [shown!] }), behind!] })
+  }
+  const cells = [new Paragraph('张三'), linked(['mailto:p@x.cn', '[p@x.cn]'])]
+  const table = new Table({
+    rows: [new TableRow({ children: cells.map((each) => new TableCell({ children: [each] })) })],
+  })
+  const changes = [
+    ...rows.map(([, , find, replace]) => ({ find, replace })),
+    { find: 'b@x.cn', replace: 'c@x.cn' },
+    { row: '张三', insert: [['李四', 'q@x.cn']] },
+  ]
+  const { folder, office } = startOffice({
+    'a.docx': await Packer.toBuffer(new Document({ sections: [{ children: [...rows.map(linked), table] }] })),
+    'a.json': JSON.stringify(changes),
+    'b.json': JSON.stringify({ track: '李', changes }),
+  })
+  const textsOf = (xml: string) =>
+    paragraphTexts(xml.replace(/<w:hyperlink [^>]*[^/]>/g, '[').replaceAll('</w:hyperlink>', ']')).map((text) =>
+      text.replaceAll('[]', ''),
+    )
+  const after = [...rows.map((row) => row[4]), '张三', '[p@x.cn]', '李四', field('mailto:q@x.cn', 'q@x.cn')]
+  office('b.docx', '--input', 'a.docx', '--input', 'a.json')
+  expect(textsOf(mainPart(folder, 'b.docx'))).toEqual(after)
+
+  office('c.docx', '--input', 'a.docx', '--input', 'b.json')
+  const tracked = mainPart(folder, 'c.docx').replaceAll(/<w:ins [^>]*\/>/g, '') // the new row
+  expect(textsOf(tracked.replace(/<w:del .*?<\/w:del>/gs, ''))).toEqual(after)
+  const rejected = textsOf(tracked.replace(/<w:ins .*?<\/w:ins>/gs, ''))
+  expect(rejected.slice(0, rows.length)).toEqual(rows.map(([, before]) => before))
 })
 
 test('a filled cell says what was written: what that repeats stays as it is, and the answer names what else is gone', async () => {

@@ -279,17 +279,54 @@ function lastingFields(pieces: Stretch[][], from: number, old: string, text: str
 /** A rare character is two units long. */
 const isWithinWord = (text: string, at: number) => /^([\w.,]{2}|[\ud800-\udbff])/.test(text.slice(at - 1, at + 1))
 
-/** Touches only what differs, in whole words and numbers, and leaves the fields in it that last where they are. */
+/** Without the signs, or the Chinese, behind it. */
+const ADDRESS = /((?:https?:\/\/|www\.|[\w.+-]+@)(?:\(\w*\)|[^\s()"\\<>\u2010-\uffff])+(?<![.,;:!?']))/i
+
+/** Where a link shows an address, a new one in its place is a link too: a field, since others may share the old target. */
 export function replaceText(paragraph: Element, start: number, end: number, text: string, tracked?: Tracked) {
   const whole = paragraphText(paragraph)
+  if (whole.slice(start, end) === text) return
+  separateParts(paragraph)
+  const stretches = stretchesOf(paragraph)
+  const elements = Map.groupBy(stretches, ({ run }) => closest(run, 'w:hyperlink')).values()
+  const link = [...fieldsIn(stretches), ...elements].find((each) => {
+    const shown = whole.slice(startOf(each), endOf(each))
+    const isLink = closest(each[0]!.run, 'w:hyperlink') ?? /HYPERLINK/i.test(codeOf(each))
+    return isLink && startOf(each) < end && endOf(each) > start && ADDRESS.exec(shown)?.[0] === shown
+  })
+  const [first, last] = link ? [startOf(link), endOf(link)] : [start, end]
+  const parts = (whole.slice(first, start) + text + whole.slice(end, last)).split(ADDRESS)
+  const same = parts.indexOf(whole.slice(first, last))
+  const at = same < 0 ? whole.slice(start, first).split(ADDRESS).length : same
+  if (!link || !parts[at]) return replaceDifference(paragraph, start, end, text, tracked)
+
+  const place = closest(link[0]!.run, 'w:hyperlink') ?? link.at(-1)!.run
+  const add = (run: Element) => addRuns([run], place.parentNode as Element, place.nextSibling, tracked)
+  const [behind, rest] = [parts.slice(at + 1).join(''), whole.slice(last, end)]
+  const added = behind.endsWith(rest) ? behind.slice(0, behind.length - rest.length) : ''
+  // Right behind a link, words would become a part of it.
+  if (added) add(createRun(paragraph, longestOf(stretches.filter((each) => !link.includes(each)))?.run, added))
+  else replaceText(paragraph, last, last + rest.length, behind, tracked)
+  if (same < 0) {
+    const scheme = /^https?:/i.test(parts[at]) ? '' : /^www\./i.test(parts[at]) ? 'http://' : 'mailto:'
+    const field = make(paragraph, 'w:fldSimple', { 'w:instr': ` HYPERLINK "${scheme}${parts[at]}" ` })
+    field.appendChild(createRun(paragraph, longestOf(link)!.run, parts[at]))
+    add(field)
+    writeOutField(field)
+    for (const { run } of link) strikeOut(run, tracked)
+  }
+  replaceText(paragraph, Math.min(start, first), first, parts.slice(0, at).join(''), tracked)
+}
+
+/** Touches only what differs, in whole words and numbers, and leaves the fields in it that last where they are. */
+function replaceDifference(paragraph: Element, start: number, end: number, text: string, tracked: Tracked) {
+  const whole = paragraphText(paragraph)
   const old = whole.slice(start, end)
-  if (old === text) return
   let [sameStart, sameEnd] = sameEnds(old, text)
   while (sameStart && (isWithinWord(old, sameStart) || isWithinWord(text, sameStart))) sameStart--
   while (sameEnd && (isWithinWord(old, old.length - sameEnd) || isWithinWord(text, text.length - sameEnd))) sameEnd--
   const [differsFrom, differsTo] = [start + sameStart, end - sameEnd]
 
-  separateParts(paragraph)
   splitAt(paragraph, differsTo)
   splitAt(paragraph, differsFrom)
   const pieces = piecesOf(paragraph, differsFrom, differsTo)
