@@ -37,7 +37,8 @@ test.skipIf(!xSessionAvailable)('a day of the window: from a start at login to t
   async function drag([x, y]: readonly [number, number], dx: number, dy: number, outcome: object) {
     await xdotool('mousemove', x, y, 'mousedown', 1, 'mousemove', x + dx, y + dy)
     await until(window).toMatchObject(outcome)
-    await xdotool('mouseup', 1)
+    // A hand takes a moment, too. On a busy machine the program would take a press right behind this for the same one.
+    await xdotool('mouseup', 1, 'sleep', 0.5)
   }
 
   // Started at login it stays in the tray, until it is started again.
