@@ -171,20 +171,24 @@ test('the values of a form stand beside their labels, drawn or only stored, and 
   const boxes = `<section>${`<div style="width: 120px">${sentences}</div>`.repeat(4)}</section>`
   const columns =
     '<style>section { display: flex; gap: 30px; font-size: 12px; break-inside: avoid } div { width: 250px }</style>'
+  // The last of each row stands nearer to the column beside it than to its label.
+  const ticks = ['Ours', 'Others'].map((name) => `<tr><td>${name}${'<td>●'.repeat(4)}</tr>`).join('')
+  const table = `<table width="100%" style="table-layout: fixed">${ticks}</table>`
   const { folder, office } = startOffice({
     'form.pdf': form,
     'slip.html': `<meta charset="utf-8">${labels}${values}${higher.join('')}<div style="margin-top: 99px">${terms}</div>`,
     'cv.html': `${columns}<section><div>${sentences}</div><div>Phone 123<br>Python<br>SQL<br>Running<br>Chess<br>Poems</div></section>`,
+    'ticks.html': `${columns}<section><div>${sentences}${table}${sentences}</div><div>${sentences.repeat(3)}</div></section>`,
     'news.html': columns + boxes.repeat(5),
   })
-  expect(
-    office('all.pdf', ...['form.pdf', 'slip.html', 'cv.html', 'news.html'].flatMap((name) => ['--input', name])),
-  ).toContain('已写入')
-  const [, filledIn, slipRead, cv, ...news] = office('--input', 'all.pdf').split(/--- 第 \d+ 页\n/)
+  const names = ['form.pdf', 'slip.html', 'cv.html', 'ticks.html', 'news.html']
+  expect(office('all.pdf', ...names.flatMap((name) => ['--input', name]))).toContain('已写入')
+  const [, filledIn, slipRead, cv, rated, ...news] = office('--input', 'all.pdf').split(/--- 第 \d+ 页\n/)
   expect(filledIn).toMatch(/this form\nAmount +880\.00 +张三 +李\nHand it in.+𬀩\n$/)
   expect(readFileSync(join(folder, 'all.pdf'), 'latin1').match(/\/Widget/g)).toHaveLength(2) // without the one whose group stayed behind
   expect(slipRead).toMatch(/员 +姓名 +张三 +甲组\n +基本工资 +12,000.00\n +实发工资 +9,880.50/)
   expect(cv).toContain('Phone 123\nPython\nSQL\nRunning\nChess\nPoems')
+  expect(rated).toMatch(/Ours( *●){4}\n +Others( *●){4}\n/)
   expect(news.join('')).toMatch(/led\sa\steam\sof\sfour/) // wherever a line ends with the fonts of this machine
   expect(news.join('')).not.toMatch(/\S {2,}\S/)
 })

@@ -21,13 +21,12 @@ const gapTo = (sign: Glyph, { left, right }: Glyph) => Math.max(0, left - sign.r
 const middleOf = ({ baseline, size }: Glyph) => baseline + size / 3
 const offsetTo = (sign: Glyph, glyph: Glyph) => Math.abs(middleOf(glyph) - middleOf(sign))
 const distanceTo = (sign: Glyph, glyph: Glyph) => gapTo(sign, glyph) + offsetTo(sign, glyph)
+const distanceInLine = (sign: Glyph, glyph: Glyph) =>
+  glyph.angle === sign.angle ? gapTo(sign, glyph) + ACROSS_LINES * offsetTo(sign, glyph) : Infinity
 
 /** Before or behind the nearest letter, so that both are read together. One upon or below a word goes behind that. */
 function placeOf(sign: Glyph, glyphs: Glyph[]) {
-  const distances = glyphs.map((glyph) => {
-    const isLetter = isVisible(glyph) && glyph.angle === sign.angle
-    return isLetter ? gapTo(sign, glyph) + ACROSS_LINES * offsetTo(sign, glyph) : Infinity
-  })
+  const distances = glyphs.map((glyph) => (isVisible(glyph) ? distanceInLine(sign, glyph) : Infinity))
   const least = distances.reduce((a, b) => Math.min(a, b))
   const nearest = distances.indexOf(least)
   const letter = glyphs[nearest]!
@@ -38,7 +37,7 @@ function placeOf(sign: Glyph, glyphs: Glyph[]) {
     next && distanceTo(before!, next) < WORD_GAP * next.size && !wordEnd.test(before!.text + next.text)
   let at = letter.left < sign.left ? nearest + 1 : nearest
   while (isWithinWord(glyphs.slice(at - 1, at + 1))) at++
-  return { at, nearest, sign: { ...sign, baseline, size } }
+  return { at, nearest, least, drawn: sign, sign: { ...sign, baseline, size } }
 }
 
 export function withSigns(glyphs: Glyph[], boxes: Glyph[]): Glyph[] {
@@ -52,8 +51,18 @@ export function withSigns(glyphs: Glyph[], boxes: Glyph[]): Glyph[] {
   const isApart = (glyph: Glyph, before: Glyph) => distanceTo(glyph, before) > glyph.size
   const ticks = written.filter((glyph, at) => at && TICK.test(glyph.text) && isApart(glyph, written[at - 1]!))
   const labels = written.filter((glyph) => !ticks.includes(glyph))
-  const placed = [...signs, ...ticks].map((sign) => placeOf(sign, labels))
-  const inOrder = placed.toSorted((a, b) => a.at - b.at || a.nearest - b.nearest || a.sign.left - b.sign.left)
+  const rows: ReturnType<typeof placeOf>[][] = []
+  for (const drawn of [...signs, ...ticks]) {
+    const place = placeOf(drawn, labels)
+    const row = rows.find(([first]) => offsetTo(drawn, first!.drawn) < drawn.size / 2) ?? []
+    if (!row.length) rows.push(row)
+    // The ticks of a table's row stay together, though the text beside them may be nearer than its label.
+    const [other] = row.toSorted((a, b) => distanceInLine(drawn, a.drawn) - distanceInLine(drawn, b.drawn))
+    const isOfRow = other && distanceInLine(drawn, other.drawn) < place.least && isApart(drawn, labels[place.nearest]!)
+    const { at, nearest, sign } = isOfRow ? other : place
+    row.push({ ...place, at, nearest, sign: { ...drawn, baseline: sign.baseline, size: sign.size } })
+  }
+  const inOrder = rows.flat().toSorted((a, b) => a.at - b.at || a.nearest - b.nearest || a.sign.left - b.sign.left)
   for (const { at, sign } of inOrder.toReversed()) labels.splice(at, 0, sign)
   return labels
 }
