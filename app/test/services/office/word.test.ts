@@ -13,6 +13,7 @@ import {
   LevelFormat,
   Packer,
   Paragraph,
+  type ParagraphChild,
   SimpleField,
   SymbolRun,
   Table,
@@ -414,11 +415,29 @@ test('a new address in a link leads to itself, and other links and rejected chan
     ],
     ['https://h.cn', '登录[https://h.cn]后', '登录https://h.cn后', '在https://h.cn查', '在[https://h.cn]查'],
     ['https://i.cn', '[https://i.cn]', 'https://i.cn', '见附录', '[见附录]'],
-    ['https://nodejs.org', '[Node.js]', 'Node.js', 'Vue.js', '[Vue.js]'],
+    ['https://nodejs.org', '[¹Node.js]', 'Node.js', 'Vue.js', '[¹Vue.js]'],
+    // What else stands in a link may lead to the old address no more.
+    [
+      'http://www.j.cn',
+      '见[¹<www.j.cn>¹]。',
+      'www.j.cn',
+      'www.k.cn',
+      `见¹<${field('http://www.k.cn', 'www.k.cn')}>¹。`,
+      '见¹<[www.j.cn]>¹。',
+    ],
   ] as const
+  const marks: Record<string, () => ParagraphChild> = {
+    '¹': () => new FootnoteReferenceRun(1),
+    '<': () => new CommentRangeStart(1),
+    '>': () => new CommentRangeEnd(1),
+  }
   const linked = ([link, text]: readonly string[]) => {
-    const [before, shown, behind] = text!.split(/[[\]]/).map((part) => new TextRun(part))
-    return new Paragraph({ children: [before!, new ExternalHyperlink({ link: link!, children: [shown!] }), behind!] })
+    const [before, shown, behind] = text!
+      .split(/[[\]]/)
+      .map((part) => part.split(/([¹<>])/).map((piece) => marks[piece]?.() ?? new TextRun(piece)))
+    return new Paragraph({
+      children: [...before!, new ExternalHyperlink({ link: link!, children: shown! }), ...behind!],
+    })
   }
   const cells = [new Paragraph('张三'), linked(['mailto:p@x.cn', '[p@x.cn]'])]
   const table = new Table({
@@ -435,9 +454,13 @@ test('a new address in a link leads to itself, and other links and rejected chan
     'b.json': JSON.stringify({ track: '李', changes }),
   })
   const textsOf = (xml: string) =>
-    paragraphTexts(xml.replace(/<w:hyperlink [^>]*[^/]>/g, '[').replaceAll('</w:hyperlink>', ']')).map((text) =>
-      text.replaceAll('[]', ''),
-    )
+    paragraphTexts(
+      xml
+        .replace(/<w:hyperlink [^>]*[^/]>/g, '[')
+        .replaceAll('</w:hyperlink>', ']')
+        .replace(/<w:footnoteReference [^>]*>/g, '¹')
+        .replaceAll('<w:commentRange', '<w:bookmark'),
+    ).map((text) => text.replaceAll('[]', ''))
   const after = [...rows.map((row) => row[4]), '张三', '[p@x.cn]', '李四', field('mailto:q@x.cn', 'q@x.cn')]
   office('b.docx', '--input', 'a.docx', '--input', 'a.json')
   expect(textsOf(mainPart(folder, 'b.docx'))).toEqual(after)
@@ -446,7 +469,7 @@ test('a new address in a link leads to itself, and other links and rejected chan
   const tracked = mainPart(folder, 'c.docx').replaceAll(/<w:ins [^>]*\/>/g, '') // the new row
   expect(textsOf(tracked.replace(/<w:del .*?<\/w:del>/gs, ''))).toEqual(after)
   const rejected = textsOf(tracked.replace(/<w:ins .*?<\/w:ins>/gs, ''))
-  expect(rejected.slice(0, rows.length)).toEqual(rows.map(([, before]) => before))
+  expect(rejected.slice(0, rows.length)).toEqual(rows.map(([, before, , , , given = before]) => given))
 })
 
 test('a filled cell says what was written: what that repeats stays as it is, and the answer names what else is gone', async () => {

@@ -202,6 +202,8 @@ function fieldsIn(stretches: Stretch[]): Stretch[][] {
   })
 }
 
+const signOfField = (run: Element) => childAt(run, 'w:fldChar') ?? childAt(run, 'w:instrText')
+
 /** With its notes, pictures, fields and formulas, but for the signs of a field that goes on elsewhere. */
 export function strikeOutAll(paragraph: Element, tracked: Tracked) {
   strikeOutFormulas(paragraph, tracked)
@@ -212,8 +214,7 @@ export function strikeOutAll(paragraph: Element, tracked: Tracked) {
   const stretches = stretchesOf(paragraph)
   const whole = new Set(fieldsIn(stretches).flat())
   for (const stretch of stretches) {
-    const isSign = childAt(stretch.run, 'w:fldChar') ?? childAt(stretch.run, 'w:instrText')
-    if (!isSign || whole.has(stretch)) strikeOut(stretch.run, tracked)
+    if (!signOfField(stretch.run) || whole.has(stretch)) strikeOut(stretch.run, tracked)
   }
 }
 
@@ -282,6 +283,26 @@ const isWithinWord = (text: string, at: number) => /^([\w.,]{2}|[\ud800-\udbff])
 /** Without the signs, or the Chinese, behind it. */
 const ADDRESS = /((?:https?:\/\/|www\.|[\w.+-]+@)(?:\(\w*\)|[^\s()"\\<>\u2010-\uffff])+(?<![.,;:!?']))/i
 
+const hasText = ({ start, end }: Stretch) => end > start
+const isOfLink = (stretch: Stretch) => hasText(stretch) || Boolean(signOfField(stretch.run))
+
+/** What else stands in a link, such as a picture or the mark of a note, stays on its side of an address that changes. */
+function moveRestOut(link: Stretch[]) {
+  for (const { run } of link) if (run.nextSibling && run.parentNode!.nodeName === 'w:ins') splitBehind(run)
+  const element = closest(link[0]!.run, 'w:hyperlink')
+  const siblings = childrenOf(element ?? closest(link[0]!.run, 'w:p'))
+  const placeOf = ({ run }: Stretch) => siblings.findIndex((part) => part.contains(run))
+  const parts = element ? siblings : siblings.slice(placeOf(link[0]!), placeOf(link.at(-1)!) + 1)
+  const behind = (element ?? parts.at(-1)!).nextSibling
+  let next: Node | null = element ?? parts[0]!
+  const home = next.parentNode!
+  for (const part of parts) {
+    const own = link.filter(({ run }) => part.contains(run))
+    if (own.some(hasText)) next = behind
+    if (!own.some(isOfLink) && !/^w:(del|moveFrom)$/.test(part.nodeName)) home.insertBefore(part, next)
+  }
+}
+
 /** Where a link shows an address, a new one in its place is a link too: a field, since others may share the old target. */
 export function replaceText(paragraph: Element, start: number, end: number, text: string, tracked?: Tracked) {
   const whole = paragraphText(paragraph)
@@ -311,9 +332,10 @@ export function replaceText(paragraph: Element, start: number, end: number, text
     const scheme = /^https?:/i.test(parts[at]) ? '' : /^www\./i.test(parts[at]) ? 'http://' : 'mailto:'
     const field = make(paragraph, 'w:fldSimple', { 'w:instr': ` HYPERLINK "${scheme}${parts[at]}" ` })
     field.appendChild(createRun(paragraph, longestOf(link)!.run, parts[at]))
+    moveRestOut(link)
     add(field)
     writeOutField(field)
-    for (const { run } of link) strikeOut(run, tracked)
+    for (const { run } of link.filter(isOfLink)) strikeOut(run, tracked)
   }
   replaceText(paragraph, Math.min(start, first), first, parts.slice(0, at).join(''), tracked)
 }
