@@ -111,7 +111,7 @@ const TASKS: Record<string, (browser: Visitor, desk: Desk) => Promise<void>> = {
     await call('hover', { selector: '#tip' })
     await call('drag', { selector: '#knob', dx: 25 })
     await call('click', { selector: '#wrapped' }) // between its two lines lies other text
-    for (const selector of ['#off', '#folded'])
+    for (const selector of ['#off', '#folded', '#drawn'])
       expect(await attempt('click', { selector, timeoutMs: 500 })).toMatchObject({ ok: false })
     await call('evaluate', { script: 'setTimeout(() => { off.disabled = false }, 700)' })
     await call('click', { selector: '#off' }) // waits for it

@@ -93,7 +93,8 @@ export async function click(call: PageCall, args: ClickArgs) {
   const name = point.ok ? point.name : undefined
   async function press() {
     // The driver takes the control's own label for a cover, and a control that is only drawn by its label for hidden.
-    const ownLabel = point.ok && point.ownLabel
+    const isFree = point.ok && !point.occludedBy && !point.crossOriginFrame && !point.isDisabled
+    const ownLabel = point.ok && point.ownLabel && (isFree || args.force === true)
     if (ownLabel && target.entry.main) return call.page.mouse.click(point.x, point.y, how)
     return target.locator.click({ ...how, force: args.force === true || ownLabel, ...limitsOf(call) })
   }

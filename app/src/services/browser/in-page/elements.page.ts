@@ -256,7 +256,8 @@ export function tryAim(element: Element, at: Point): Aim | undefined {
   // "I accept the terms": the link in there would leave the page with its form, and tick nothing.
   const isLabel = hasTag(element, 'label')
   const inner = isLabel && hit.closest(CONTROLS)
-  if (inner && inner !== element.control && element.contains(inner)) return { ...at, coveredBy: inner }
+  if (inner && inner !== element && inner !== element.control && element.contains(inner))
+    return { ...at, coveredBy: inner }
   // What lies around a control is not the control; what lies around a picture or a text may well be meant.
   const control = isLabel ? element : element.closest(CONTROLS)
   const isReached = contains(control ?? element, hit) || (!control && contains(hit, element))
