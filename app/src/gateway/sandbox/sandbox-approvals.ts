@@ -1,5 +1,7 @@
 // The user's answers to the sandbox's questions: asked once for each session, category and place, kept for two hours.
 // A session may work for several people. What one of them was allowed holds for no other, and for a stranger not for long.
+import { existsSync } from 'node:fs'
+import { dirname, resolve } from 'node:path'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import { getCallAtWork } from '../../foundation/core-client/run-cancel.ts'
 import type { SandboxDecision } from './sandbox-policy.ts'
@@ -13,6 +15,7 @@ const MAX_ACT_CHARS = 20_000
 const ANYWHERE = '-' // no session, or no place
 const WAIT_ENDED = 'APPROVAL_WAIT_ENDED'
 const BARE_FOLDER = /(?<=.)[\\/]\.$/ // without what lies in it
+const MADE_ANEW = /(?<=.)[\\/]\.[\\/]$/ // and removed before
 
 /** What the user is shown. */
 export interface SandboxApprovalRequest {
@@ -126,6 +129,8 @@ export function createSandboxApprovals({
   const wait = Number(timeoutMs) || APPROVAL_TIMEOUT_MS
   const grants = new Map<string, Grant>()
   const paths = new Map<string, PathGrant>()
+  /** Not there when the user allowed what makes it. */
+  const made = new Map<string, Holder>()
   const requests = new Map<string, RequestRecord>()
   const audit: AuditEntry[] = []
   let channel: SandboxApprovalChannel | null = null
@@ -187,7 +192,10 @@ export function createSandboxApprovals({
       const name = nameOf(path)
       // Who may write in a folder may make others there, and a host doesn't say that a name is the folder that it made.
       const wider = named || !path ? [] : [scopeOf(name), `${name}/.`]
-      return ![scope, ...wider].some(isAllowed)
+      // Leave for a folder that was there before doesn't cover that a command removes it.
+      const stays = BARE_FOLDER.test(path) || !decision.paths || onHost
+      const isEnough = (leave: string) => stays || !BARE_FOLDER.test(leave) || isMade(holder, resolve(name))
+      return ![scope, ...wider].some((each) => isAllowed(each) && isEnough(each))
     })
     const { path: firstPath, scope } = (open[0] ?? places[0])!
     if (!open.length) {
@@ -299,8 +307,21 @@ export function createSandboxApprovals({
     addPath(holderOf(sessionId), absPath, remote === true)
   }
 
+  /** With all that lies in it. */
+  function isMade(holder: Holder, path: string): boolean {
+    return made.has(placeKey(holder, path, false)) || (dirname(path) !== path && isMade(holder, dirname(path)))
+  }
+
+  function noteMade(holder: Holder, path: string) {
+    const isOutermost = existsSync(dirname(path)) || dirname(path) === path
+    if (isOutermost) made.set(placeKey(holder, path, false), holder)
+    else noteMade(holder, dirname(path))
+  }
+
   function addPath({ sessionId, asker }: Holder, path: string | null | undefined, remote: boolean) {
     if (!path) return
+    const place = resolve(path)
+    if (!remote && (MADE_ANEW.test(path) || !existsSync(place))) noteMade({ sessionId, asker }, place)
     const record = { sessionId, asker, root: scopeOf(path), remote, at: now() }
     const key = placeKey(record, record.root, remote)
     const known = paths.get(key)
@@ -332,7 +353,7 @@ export function createSandboxApprovals({
 
   function clearSession(sessionId: string | null | undefined) {
     const session = sessionKey(sessionId)
-    for (const records of [grants, paths, requests])
+    for (const records of [grants, paths, requests, made])
       for (const [key, record] of records) if (record.sessionId === session) records.delete(key)
   }
 
@@ -340,6 +361,7 @@ export function createSandboxApprovals({
     grants.clear()
     paths.clear()
     requests.clear()
+    made.clear()
   }
 
   function snapshot() {
@@ -371,7 +393,7 @@ function listPlaces(shown: readonly Place[], count: number): string {
 }
 
 /** As people write it. */
-const nameOf = (path: string) => path.replace(BARE_FOLDER, '')
+const nameOf = (path: string) => path.replace(MADE_ANEW, '').replace(BARE_FOLDER, '')
 
 /** The directory that an approval for the path covers; never a whole volume. */
 function scopeOf(path: string | null | undefined): string {

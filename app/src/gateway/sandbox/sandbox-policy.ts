@@ -205,12 +205,19 @@ function createIsOutside(context: SandboxContext) {
   }
 }
 
-/** An approval for `a/` is for what lies in it, and one for `a/.` for the folder alone: never for the one above. */
+/**
+ * An approval for `a/` is for what lies in it, and one for `a/.` for the folder alone: never for the one above. One for
+ * `a/./` also lets it go, before it is made anew.
+ */
 function placesOf(targets: readonly WriteTarget[]): string[] {
   const inside = (path: string) => (/[\\/]$/.test(path) ? path : path + pathRulesOf(path).sep)
   const folders = targets.map(({ path, kind }) => (kind === 'bare' ? `\n${inside(path)}` : '')).join('')
-  const placeOf = ({ path, kind }: WriteTarget) =>
-    kind === 'folder' ? inside(path) : folders.includes(`\n${inside(path)}`) ? `${inside(path)}.` : path
+  const removed = new Set(targets.map(({ path, kind }) => kind === 'entry' && path))
+  function placeOf({ path, kind }: WriteTarget) {
+    if (kind === 'folder') return inside(path)
+    if (!folders.includes(`\n${inside(path)}`)) return path
+    return removed.has(path) ? inside(`${inside(path)}.`) : `${inside(path)}.`
+  }
   return [...new Set(targets.map(placeOf))]
 }
 

@@ -168,6 +168,25 @@ test('leave to make or change a folder opens neither the one around it nor what 
   expect(asked, 'where a file was approved, folders are, too').toEqual([])
 })
 
+test('a folder that was there before goes only with leave for that, and one that the agent has made without', async () => {
+  const { gateway, asked } = createWriter()
+  for (const [command, places] of [
+    ['mkdir -p ../out', ['out']],
+    ['chmod 700 ../out', []],
+    ['rm -rf ../out && mkdir ../out', ['out']],
+    ['rm -rf ../out', []],
+    ['mkdir -p ../new/src', ['new/src']],
+    ['touch x; cp x ../new', ['new']],
+    ['rm -rf ../new', []],
+    ['mkdir -p ../else', ['else']],
+    ['ln -sfn a ../else', ['else']],
+  ] as const) {
+    asked.length = 0
+    await gateway.invokeRpc('host.exec', { command, sessionId: 'a' })
+    expect(asked, command).toEqual(places)
+  }
+})
+
 test('a working folder outside the workspace is judged like a change to it', async () => {
   const { dir, gateway, asked } = createWriter({ answer: async () => false })
   const exec = (command: string) => gateway.invokeRpc('host.exec', { command, cwd: join(dir, 'b'), sessionId: 'a' })

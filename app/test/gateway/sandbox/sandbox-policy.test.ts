@@ -135,7 +135,7 @@ test.each([
   ['git worktree add -b topic ../wt', '/work/wt'],
   // A folder that is made, not the one around it; also where it is named again.
   ['mkdir -pm 700 ~/b/ && cp a ~/b', '/home/u/b/.'],
-  ['install -d ~/b/c; cp a ~/b; touch ~/b/c/ ~/bc; rm -r ~/b', '/home/u/b/c/. /home/u/b/. /home/u/b/c/ /home/u/bc'],
+  ['install -d ~/b/c; cp a ~/b; touch ~/b/c/ ~/bc; rm -r ~/b', '/home/u/b/c/. /home/u/b/./ /home/u/b/c/ /home/u/bc'],
   ['git config --global user.name x', '/home/u/.gitconfig'],
   ['git -C .. clean -fd', '/work/'],
   ['GIT_DIR=/x git commit', '/x'],
