@@ -286,20 +286,24 @@ const ADDRESS = /((?:https?:\/\/|www\.|[\w.+-]+@)(?:\(\w*\)|[^\s()"\\<>\u2010-\u
 const hasText = ({ start, end }: Stretch) => end > start
 const isOfLink = (stretch: Stretch) => hasText(stretch) || Boolean(signOfField(stretch.run))
 
+const ADDITION = /^w:(ins|moveTo)$/
+
 /** What else stands in a link, such as a picture or the mark of a note, stays on its side of an address that changes. */
 function moveRestOut(link: Stretch[]) {
-  for (const { run } of link) if (run.nextSibling && run.parentNode!.nodeName === 'w:ins') splitBehind(run)
+  for (const part of link.flatMap(({ run }) => [run.previousSibling as Element | null, run]))
+    if (part?.nextSibling && ADDITION.test(part.parentNode!.nodeName)) splitBehind(part)
   const element = closest(link[0]!.run, 'w:hyperlink')
-  const siblings = childrenOf(element ?? closest(link[0]!.run, 'w:p'))
-  const placeOf = ({ run }: Stretch) => siblings.findIndex((part) => part.contains(run))
-  const parts = element ? siblings : siblings.slice(placeOf(link[0]!), placeOf(link.at(-1)!) + 1)
-  const behind = (element ?? parts.at(-1)!).nextSibling
-  let next: Node | null = element ?? parts[0]!
-  const home = next.parentNode!
+  const placeOf = ({ run }: Stretch) =>
+    element ?? ((ADDITION.test(run.parentNode!.nodeName) ? run.parentNode : run) as Element)
+  const [first, last] = [placeOf(link[0]!), placeOf(link.at(-1)!)]
+  const siblings = childrenOf(element ?? (first.parentNode as Element))
+  const parts = element ? siblings : siblings.slice(siblings.indexOf(first), siblings.indexOf(last) + 1)
+  const behind = last.nextSibling
+  let next: Node | null = first
   for (const part of parts) {
     const own = link.filter(({ run }) => part.contains(run))
     if (own.some(hasText)) next = behind
-    if (!own.some(isOfLink) && !/^w:(del|moveFrom)$/.test(part.nodeName)) home.insertBefore(part, next)
+    if (own.length ? !own.some(isOfLink) : !part.textContent) first.parentNode!.insertBefore(part, next)
   }
 }
 
