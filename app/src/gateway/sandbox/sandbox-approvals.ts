@@ -1,6 +1,6 @@
 // The user's answers to the sandbox's questions: asked once for each session, category and place, kept for two hours.
 // A session may work for several people. What one of them was allowed holds for no other, and for a stranger not for long.
-import { existsSync } from 'node:fs'
+import { existsSync, lstatSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import { getCallAtWork } from '../../foundation/core-client/run-cancel.ts'
@@ -129,8 +129,8 @@ export function createSandboxApprovals({
   const wait = Number(timeoutMs) || APPROVAL_TIMEOUT_MS
   const grants = new Map<string, Grant>()
   const paths = new Map<string, PathGrant>()
-  /** Not there when the user allowed what makes it. */
-  const made = new Map<string, Holder>()
+  /** When each folder was born that stood there before the user first allowed something in it. */
+  const births = new Map<string, number>()
   const requests = new Map<string, RequestRecord>()
   const audit: AuditEntry[] = []
   let channel: SandboxApprovalChannel | null = null
@@ -169,7 +169,10 @@ export function createSandboxApprovals({
   }
 
   function approve({ category, places, remote, named, ...holder }: RequestRecord) {
-    for (const { scope } of places) store(holder, category, scope, remote && !named)
+    for (const { path, scope } of places) {
+      store(holder, category, scope, remote && !named)
+      if (MADE_ANEW.test(path)) store(holder, category, path, remote && !named)
+    }
     rememberPlaces(holder, places, remote)
   }
 
@@ -192,10 +195,10 @@ export function createSandboxApprovals({
       const name = nameOf(path)
       // Who may write in a folder may make others there, and a host doesn't say that a name is the folder that it made.
       const wider = named || !path ? [] : [scopeOf(name), `${name}/.`]
+      if (MADE_ANEW.test(path)) wider.push(path)
       // Leave for a folder that was there before doesn't cover that a command removes it.
-      const stays = BARE_FOLDER.test(path) || !decision.paths || onHost
-      const isEnough = (leave: string) => stays || !BARE_FOLDER.test(leave) || isMade(holder, resolve(name))
-      return ![scope, ...wider].some((each) => isAllowed(each) && isEnough(each))
+      const goes = decision.paths && !onHost && !BARE_FOLDER.test(path) && wasThere(session, resolve(name))
+      return ![scope, ...wider].some((each) => isAllowed(each) && !(goes && BARE_FOLDER.test(each)))
     })
     const { path: firstPath, scope } = (open[0] ?? places[0])!
     if (!open.length) {
@@ -307,21 +310,15 @@ export function createSandboxApprovals({
     addPath(holderOf(sessionId), absPath, remote === true)
   }
 
-  /** With all that lies in it. */
-  function isMade(holder: Holder, path: string): boolean {
-    return made.has(placeKey(holder, path, false)) || (dirname(path) !== path && isMade(holder, dirname(path)))
-  }
-
-  function noteMade(holder: Holder, path: string) {
-    const isOutermost = existsSync(dirname(path)) || dirname(path) === path
-    if (isOutermost) made.set(placeKey(holder, path, false), holder)
-    else noteMade(holder, dirname(path))
+  function wasThere(sessionId: string, path: string): boolean {
+    const birth = birthOf(path)
+    return birth !== GONE && (births.get(`${sessionId}|${path}`) ?? birth) === birth
   }
 
   function addPath({ sessionId, asker }: Holder, path: string | null | undefined, remote: boolean) {
     if (!path) return
-    const place = resolve(path)
-    if (!remote && (MADE_ANEW.test(path) || !existsSync(place))) noteMade({ sessionId, asker }, place)
+    for (let at = resolve(path); !remote && !births.has(`${sessionId}|${at}`); at = dirname(at))
+      births.set(`${sessionId}|${at}`, birthOf(at))
     const record = { sessionId, asker, root: scopeOf(path), remote, at: now() }
     const key = placeKey(record, record.root, remote)
     const known = paths.get(key)
@@ -353,7 +350,7 @@ export function createSandboxApprovals({
 
   function clearSession(sessionId: string | null | undefined) {
     const session = sessionKey(sessionId)
-    for (const records of [grants, paths, requests, made])
+    for (const records of [grants, paths, requests])
       for (const [key, record] of records) if (record.sessionId === session) records.delete(key)
   }
 
@@ -361,7 +358,6 @@ export function createSandboxApprovals({
     grants.clear()
     paths.clear()
     requests.clear()
-    made.clear()
   }
 
   function snapshot() {
@@ -391,6 +387,11 @@ function listPlaces(shown: readonly Place[], count: number): string {
   const list = shown.map(({ path }) => nameOf(path)).join(', ')
   return count > shown.length ? `${list} 等 ${count} 处` : list
 }
+
+const GONE = -1
+/** Tells a folder from another one that has taken its place. */
+const birthOf = (path: string) =>
+  existsSync(path) ? (lstatSync(path, { throwIfNoEntry: false })?.birthtimeMs ?? GONE) : GONE
 
 /** As people write it. */
 const nameOf = (path: string) => path.replace(MADE_ANEW, '').replace(BARE_FOLDER, '')
