@@ -112,8 +112,8 @@ const box = (left: number, bottom: number, state: string) =>
 /**
  * The page draws a box of its own under the first two. The third page is a scan. In the fourth one, a tick was made a part of
  * the page, behind its labels, and a layer that covers all is hidden. In the last one, boxes and ticks stand above and upon
- * words, the state of a ticked box has an empty name, and in the last line one box touches both its neighbours, and the file
- * names the others from right to left.
+ * words, the state of a ticked box has an empty name, one box touches both its neighbours, and the file names the others from
+ * right to left. In its last line, they stand close together.
  */
 const ticked = `%PDF-1.5
 1 0 obj <</Type /Catalog /Pages 2 0 R /OCProperties <</OCGs [14 0 R] /D <</OFF [14 0 R]>>>>>> endobj
@@ -136,9 +136,10 @@ const ticked = `%PDF-1.5
   0 -20 Td [(By) -950 (train) -950 (plane)] TJ /Z 12 Tf 16 0 Td (3) Tj ET /OC /Cover BDC 0 0 300 200 re f EMC`)} endobj
 14 0 obj <</Type /OCG /Name (Cover)>> endobj
 15 0 obj <</Type /Page /Parent 2 0 R /Contents 16 0 R /Annots [${box(76, 161, '/AS /Off')} ${box(106, 161, '/AS /')}
-  ${box(91, 88, '/AS /Off')} ${box(78, 88, '/AS /Yes')} ${box(67, 88, '/AS /Off')} ${box(35, 88, '/AS /Yes')}]>> endobj
+  ${box(20, 66, '/AS /Off')} ${box(35, 66, '/AS /Yes')} ${box(53, 66, '/AS /Off')} ${box(91, 88, '/AS /Off')} ${box(78, 88, '/AS /Yes')} ${box(67, 88, '/AS /Off')} ${box(35, 88, '/AS /Yes')}]>> endobj
 16 0 obj ${stream(`BT /F 12 Tf 20 150 Td (Paid per week/month) Tj 0 -20 Td (2000 in all) Tj 0 -20 Td (Yes|No) Tj
-  0 -20 Td [(No) -760 (Yes) -3100 (all)] TJ /Z 12 Tf 10 40 Td (3) Tj -6 -20 Td (3) Tj ET`)} endobj
+  0 -20 Td [(No) -760 (Yes) -3100 (all)] TJ 11 -22 Td [(i) -1028 (ii) -1056 (iii)] TJ
+  /Z 12 Tf -1 62 Td (3) Tj -6 -20 Td (3) Tj ET`)} endobj
 trailer <</Root 1 0 R>>`
 
 test('each box of a form says at its label whether it is ticked, and a picture shows the page as viewers do', async () => {
@@ -148,6 +149,7 @@ test('each box of a form says at its label whether it is ticked, and a picture s
   expect(turned).toMatch(/^☑ Train +☐ Plane\n$/)
   expect(drawn).toMatch(/^Leave .+ event +☐\nAbsence .+ day +☑\nBy ?✓ ?train +plane\n/)
   expect(upon).toMatch(/^ +☐ +☑\nPaid per week\/month\n2000 +✓ +in all\nYes +✓ +\|No\nNo☑Yes ☐☑ ?☐all\n/)
+  expect(upon).toMatch(/\n☐ ?i *☑ ?ii *☐ ?iii\n/)
   expect(upon).toContain('第 3 页几乎没有文字')
   office('--input', 'a.pdf', '--pages', '4', '--images', 'pages')
   const { dominant } = await sharp(readFileSync(join(folder, 'pages/a-4.png'))).stats()

@@ -32,10 +32,12 @@ export const scrollToCentre = (element: Element) =>
 
 /** Many a page parks a box beyond the window's edge, and draws it by its label. */
 function aimAtLabel(element: Element): Aim | undefined {
-  const label = hasTag(element, 'input') && [...(element.labels ?? [])].find(isLaidOut)
-  if (!label) return undefined
-  scrollToCentre(label)
-  const aim = aimAt(label)
+  let aim: Aim | undefined
+  for (const label of (hasTag(element, 'input') && element.labels) || []) {
+    if (!isLaidOut(label) || (aim && !aim.coveredBy)) continue
+    scrollToCentre(label)
+    aim = aimAt(label)
+  }
   return aim && { ...aim, ownLabel: true }
 }
 

@@ -21,6 +21,7 @@ const gapTo = (sign: Glyph, { left, right }: Glyph) => Math.max(0, left - sign.r
 const middleOf = ({ baseline, size }: Glyph) => baseline + size / 3
 const offsetTo = (sign: Glyph, glyph: Glyph) => Math.abs(middleOf(glyph) - middleOf(sign))
 const distanceTo = (sign: Glyph, glyph: Glyph) => gapTo(sign, glyph) + offsetTo(sign, glyph)
+const isBeside = (sign: Glyph, glyph: Glyph) => offsetTo(sign, glyph) < Math.max(glyph.size, sign.size) / 2
 const distanceInLine = (sign: Glyph, glyph: Glyph) =>
   glyph.angle === sign.angle ? gapTo(sign, glyph) + ACROSS_LINES * offsetTo(sign, glyph) : Infinity
 
@@ -30,7 +31,7 @@ function placeOf(sign: Glyph, glyphs: Glyph[]) {
   const least = distances.reduce((a, b) => Math.min(a, b))
   const nearest = distances.indexOf(least)
   const letter = glyphs[nearest]!
-  const isInLine = offsetTo(sign, letter) < Math.max(letter.size, sign.size) / 2
+  const isInLine = isBeside(sign, letter)
   const { baseline, size } = isInLine ? letter : sign
   const wordEnd = isInLine ? /[\s/|()\p{Pd}\p{So}\p{Co}\p{Lo}]/u : /\s/ // of Yes/No, 1-2-3, □a□b or 是否, it marks one
   const isWithinWord = ([before, next]: Glyph[]) =>
@@ -39,6 +40,8 @@ function placeOf(sign: Glyph, glyphs: Glyph[]) {
   while (isWithinWord(glyphs.slice(at - 1, at + 1))) at++
   return { at, nearest, least, drawn: sign, sign: { ...sign, baseline, size } }
 }
+
+type Place = ReturnType<typeof placeOf>
 
 export function withSigns(glyphs: Glyph[], boxes: Glyph[]): Glyph[] {
   const byAngle = Map.groupBy(glyphs.filter(isVisible), ({ angle }) => angle)
@@ -51,14 +54,17 @@ export function withSigns(glyphs: Glyph[], boxes: Glyph[]): Glyph[] {
   const isApart = (glyph: Glyph, before: Glyph) => distanceTo(glyph, before) > glyph.size
   const ticks = written.filter((glyph, at) => at && TICK.test(glyph.text) && isApart(glyph, written[at - 1]!))
   const labels = written.filter((glyph) => !ticks.includes(glyph))
-  const rows: ReturnType<typeof placeOf>[][] = []
+  const rows: Place[][] = []
   for (const drawn of [...signs, ...ticks]) {
     const place = placeOf(drawn, labels)
-    const row = rows.find(([first]) => offsetTo(drawn, first!.drawn) < drawn.size / 2) ?? []
+    const row = rows.find(([first]) => offsetTo(drawn, first!.drawn) < drawn.size / 4) ?? []
     if (!row.length) rows.push(row)
     // The ticks of a table's row stay together, though the text beside them may be nearer than its label.
-    const [other] = row.toSorted((a, b) => distanceInLine(drawn, a.drawn) - distanceInLine(drawn, b.drawn))
-    const isOfRow = other && distanceInLine(drawn, other.drawn) < place.least && isApart(drawn, labels[place.nearest]!)
+    const nearer = (a: Place, b: Place) => (distanceInLine(drawn, b.drawn) < distanceInLine(drawn, a.drawn) ? b : a)
+    const other = row.length ? row.reduce(nearer) : place
+    const isBetween = (glyph: Glyph) =>
+      isVisible(glyph) && isBeside(drawn, glyph) && drawn.left < glyph.left !== other.drawn.left < glyph.left
+    const isOfRow = distanceInLine(drawn, other.drawn) < place.least && !labels.some(isBetween)
     const { at, nearest, sign } = isOfRow ? other : place
     row.push({ ...place, at, nearest, sign: { ...drawn, baseline: sign.baseline, size: sign.size } })
   }
