@@ -21,7 +21,8 @@ const gapTo = (sign: Glyph, { left, right }: Glyph) => Math.max(0, left - sign.r
 const middleOf = ({ baseline, size }: Glyph) => baseline + size / 3
 const offsetTo = (sign: Glyph, glyph: Glyph) => Math.abs(middleOf(glyph) - middleOf(sign))
 const distanceTo = (sign: Glyph, glyph: Glyph) => gapTo(sign, glyph) + offsetTo(sign, glyph)
-const isBeside = (sign: Glyph, glyph: Glyph) => offsetTo(sign, glyph) < Math.max(glyph.size, sign.size) / 2
+const isBeside = (sign: Glyph, glyph: Glyph) =>
+  glyph.angle === sign.angle && offsetTo(sign, glyph) < Math.max(glyph.size, sign.size) / 2
 const distanceInLine = (sign: Glyph, glyph: Glyph) =>
   glyph.angle === sign.angle ? gapTo(sign, glyph) + ACROSS_LINES * offsetTo(sign, glyph) : Infinity
 
