@@ -1,6 +1,6 @@
 // The user's answers to the sandbox's questions: asked once for each session, category and place, kept for two hours.
 // A session may work for several people. What one of them was allowed holds for no other, and for a stranger not for long.
-import { existsSync, lstatSync } from 'node:fs'
+import { lstatSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
 import { withTimeout } from '../../foundation/base/with-timeout.ts'
 import { getCallAtWork } from '../../foundation/core-client/run-cancel.ts'
@@ -389,9 +389,14 @@ function listPlaces(shown: readonly Place[], count: number): string {
 }
 
 const GONE = -1
-/** Tells a folder from another one that has taken its place. */
-const birthOf = (path: string) =>
-  existsSync(path) ? (lstatSync(path, { throwIfNoEntry: false })?.birthtimeMs ?? GONE) : GONE
+/** Tells a folder from another one that has taken its place. Some network drives number the same one anew. */
+function birthOf(path: string): number {
+  try {
+    return lstatSync(path, { throwIfNoEntry: false })?.birthtimeMs ?? GONE
+  } catch {
+    return 0 // only the administrator sees what is there
+  }
+}
 
 /** As people write it. */
 const nameOf = (path: string) => path.replace(MADE_ANEW, '').replace(BARE_FOLDER, '')

@@ -1,3 +1,5 @@
+import { symlinkSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { runForCall } from '../../../src/foundation/core-client/run-cancel.ts'
 import {
@@ -7,6 +9,7 @@ import {
   type SandboxApprovalRequest,
 } from '../../../src/gateway/sandbox/sandbox-approvals.ts'
 import type { SandboxDecision } from '../../../src/gateway/sandbox/sandbox-policy.ts'
+import { tempDir } from '../../fixtures/files/temp-dir.ts'
 
 const write = { action: 'ask', category: 'write', reason: '目标不在工作区内', mode: 'workspace-write' } as const
 const click: SandboxDecision = { ...write, category: 'os-control', scope: 'local-host' }
@@ -119,6 +122,21 @@ test('leave for a folder alone holds where it is named again, and is shown witho
   ] as const)
     expect(await ask(path), path).toBe(remembered)
   expect(asked[0]).toMatchObject({ path: '/srv/b', covers: ['/srv/b'] })
+})
+
+test('leave for a folder that can not be looked at does not cover that a command removes it', async () => {
+  const { approvals } = createApprovals()
+  const dir = tempDir()
+  symlinkSync('ring', join(dir, 'ring')) // as closed as a folder of the administrator
+  const ask = async (path: string) =>
+    (await approvals.ask({ ...write, paths: [`${dir}/${path}`] }, { sessionId: 's1' })).remembered
+  for (const [path, remembered] of [
+    ['none/.', false],
+    ['none', true],
+    ['ring/photos/.', false],
+    ['ring/photos', false],
+  ] as const)
+    expect(await ask(path), path).toBe(remembered)
 })
 
 test("what the user allows a stranger holds for the one call, and the use of a thing for the stranger's turn", async () => {

@@ -136,7 +136,8 @@ const ticked = `%PDF-1.5
   0 -20 Td [(By) -950 (train) -950 (plane)] TJ /Z 12 Tf 16 0 Td (3) Tj ET /OC /Cover BDC 0 0 300 200 re f EMC`)} endobj
 14 0 obj <</Type /OCG /Name (Cover)>> endobj
 15 0 obj <</Type /Page /Parent 2 0 R /Contents 16 0 R /Annots [${box(76, 161, '/AS /Off')} ${box(106, 161, '/AS /')}
-  ${box(20, 66, '/AS /Off')} ${box(35, 66, '/AS /Yes')} ${box(53, 66, '/AS /Off')} ${box(91, 88, '/AS /Off')} ${box(78, 88, '/AS /Yes')} ${box(67, 88, '/AS /Off')} ${box(35, 88, '/AS /Yes')}]>> endobj
+  ${box(20, 66, '/AS /Off')} ${box(35, 66, '/AS /Yes')} ${box(53, 66, '/AS /Off')}
+  ${box(91, 88, '/AS /Off')} ${box(78, 88, '/AS /Yes')} ${box(67, 88, '/AS /Off')} ${box(35, 88, '/AS /Yes')}]>> endobj
 16 0 obj ${stream(`BT /F 12 Tf 20 150 Td (Paid per week/month) Tj 0 -20 Td (2000 in all) Tj 0 -20 Td (Yes|No) Tj
   0 -20 Td [(No) -760 (Yes) -3100 (all)] TJ 11 -22 Td [(i) -1028 (ii) -1056 (iii)] TJ
   /Z 12 Tf -1 62 Td (3) Tj -6 -20 Td (3) Tj ET`)} endobj
